@@ -1,0 +1,32 @@
+/**
+ * Outside services that the page calls by itself. Each can be replaced by a server setting of the given name;
+ * the server then tells the page in its `zlm-env` block. Addresses end without a slash.
+ */
+export const PAGE_ADDRESSES = {
+  esriImagery: {
+    setting: 'ZLM_ESRI_IMAGERY_URL',
+    url: 'https://services.arcgisonline.com/ArcGIS/rest/services/World_Imagery/MapServer',
+  },
+  osmTiles: { setting: 'ZLM_OSM_TILES_URL', url: 'https://tile.openstreetmap.org' },
+  keylessTerrain: { setting: 'ZLM_TERRAIN_URL', url: 'https://terrain.reearth.land/cesium-mesh/ellipsoid' },
+  vectorTiles: { setting: 'ZLM_VECTOR_TILES_URL', url: 'https://tiles.openfreemap.org/planet' },
+  cesiumIon: { setting: 'ZLM_CESIUM_ION_URL', url: 'https://api.cesium.com' },
+  googleTiles: { setting: 'ZLM_GOOGLE_TILES_URL', url: 'https://tile.googleapis.com' },
+} as const satisfies Record<string, PageAddress>;
+
+export interface PageAddress {
+  readonly setting: string;
+  readonly url: string;
+}
+
+export type PageAddressName = keyof typeof PAGE_ADDRESSES;
+
+/** What the server writes into the page's `zlm-env` block. */
+export interface PageEnvironment {
+  /** Values of the provider keys that run in the browser, by variable name; used where the user stored none. */
+  readonly keys: Readonly<Record<string, string>>;
+  /** Only the addresses that a setting replaces. */
+  readonly addresses: Partial<Record<PageAddressName, string>>;
+  /** Foreign origins that may drive an embedded page. */
+  readonly embedOrigins: readonly string[];
+}

@@ -1,0 +1,125 @@
+import type { MapSourceController } from '../app/mapStacks/mapSourceController.ts';
+import type { GlobeViewer } from '../engine/globeViewer.ts';
+import type { DataManager } from './manager/dataManager.ts';
+
+/** Who asked for a change. The explicit ones win over restores, and only they alter what this browser remembers. */
+export type ChangeOrigin =
+  | 'programmatic'
+  | 'user'
+  | 'voice'
+  | 'tool'
+  | 'share-restore'
+  | 'local-restore'
+  | 'scene'
+  | 'context-restore'
+  | 'context-intent-replay'
+  | 'teardown';
+
+export type LayerParamValue =
+  string | number | boolean | null | readonly LayerParamValue[] | { readonly [key: string]: LayerParamValue };
+export type LayerParams = Record<string, LayerParamValue>;
+
+/** Exactly `false` rejects the step; anything else accepts it. */
+export type HookResult = unknown;
+
+export interface LifecycleOptions {
+  signal: AbortSignal | null;
+}
+
+/**
+ * One layer of data on the globe: a plain object that the data manager owns, switches and refreshes.
+ * Hooks of one layer never overlap. `disable` must bear being called twice, and without a completed `enable`.
+ */
+export interface DataLayer {
+  /** Stable, kebab-case, unique. */
+  readonly id: string;
+  readonly name?: string;
+  readonly icon?: string;
+  readonly source?: string;
+  /** Only `false` hides the row. */
+  readonly showInTogglePanel?: boolean;
+  /** The provider whose key the layer needs, such as "firms". */
+  readonly requiresKeyId?: string | null;
+  /** Milliseconds between polls; wins over `updateInterval` when positive. */
+  readonly refreshInterval?: number;
+  /** Milliseconds between polls; exactly 0 asks for a status tick instead. */
+  readonly updateInterval?: number;
+  /** Milliseconds between status ticks. */
+  readonly statsRefreshInterval?: number;
+
+  init?(viewer: GlobeViewer, options: LifecycleOptions): HookResult;
+  enable?(viewer: GlobeViewer, options?: LifecycleOptions): HookResult;
+  update?(viewer: GlobeViewer, options: LifecycleOptions): HookResult;
+  disable?(viewer: GlobeViewer, options?: LifecycleOptions): HookResult;
+  destroy?(viewer: GlobeViewer): HookResult;
+
+  setParams?(params: LayerParams, context: { origin: ChangeOrigin; paramsIntentEpoch: number }): HookResult;
+  getParams?(): LayerParams | null;
+
+  getStats?(): LayerStats;
+  getSourceAvailability?(): SourceAvailability | null | undefined;
+  setLifecyclePresentation?(presentation: LifecyclePresentation): void;
+
+  cancelPendingRestore?(cancellation: RestoreCancellation): void;
+  cancelPendingTrackingRestore?(cancellation: RestoreCancellation): void;
+  resolveTrackingRestoreTarget?(
+    targetId: string,
+    options: { signal?: AbortSignal | null; origin: ChangeOrigin; refreshSucceeded: boolean },
+  ): TrackingRestoreResult | Promise<TrackingRestoreResult>;
+
+  getRowControls?(): unknown;
+  setRowControlsListener?(listener: (() => void) | null): void;
+
+  attachDataManager?(manager: DataManager): void;
+  attachMapStackController?(controller: MapSourceController): void;
+}
+
+/** What a layer says of itself; further fields pass through to the panels untouched. */
+export interface LayerStats {
+  count?: number;
+  /** Milliseconds since 1970. */
+  lastUpdate?: number | null;
+  error?: unknown;
+  lastError?: unknown;
+  unavailable?: boolean;
+  available?: boolean;
+  loading?: boolean;
+  refreshing?: boolean;
+  status?: string;
+  /** Set by the data manager. */
+  sourceUnavailable?: boolean;
+  /** Set by the data manager. */
+  managerRefreshError?: string | null;
+  stale?: boolean;
+  degraded?: boolean;
+  partial?: boolean;
+  fallback?: boolean;
+  mode?: string;
+  source?: string;
+  coverage?: string;
+  statusMessage?: string;
+  [field: string]: unknown;
+}
+
+export interface SourceAvailability {
+  readonly available: boolean;
+  readonly source?: string;
+  /** For the user; null when available. */
+  readonly reason: string | null;
+}
+
+export interface LifecyclePresentation {
+  lifecycleState: string;
+  enabled: boolean;
+  uncertain: boolean;
+}
+
+export interface RestoreCancellation {
+  origin: ChangeOrigin;
+  reason: string;
+}
+
+export interface TrackingRestoreResult {
+  status: 'found' | 'missing' | 'source-unavailable' | 'cancelled' | 'superseded' | 'destroyed';
+  [field: string]: unknown;
+}

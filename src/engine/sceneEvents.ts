@@ -1,0 +1,30 @@
+import type { Event } from '@cesium/engine';
+
+/** After so many failures in a row a listener is taken off: it will not mend itself, and each failure costs a frame. */
+const MOST_FAILURES = 50;
+
+/**
+ * Adds a listener to one of the scene's events and returns its removal.
+ * An exception inside such a listener would otherwise end all drawing for good, so every listener comes through here.
+ */
+export function listenToScene<Arguments extends unknown[]>(
+  event: Event,
+  name: string,
+  listener: (...args: Arguments) => void,
+): () => void {
+  let failures = 0;
+  const remove = event.addEventListener((...args: Arguments) => {
+    try {
+      listener(...args);
+      failures = 0;
+    } catch (error) {
+      failures += 1;
+      if (failures === 1) console.error(`[Scene] ${name} failed:`, error);
+      if (failures === MOST_FAILURES) {
+        console.error(`[Scene] ${name} failed ${MOST_FAILURES} times in a row and was switched off.`);
+        remove();
+      }
+    }
+  });
+  return remove;
+}

@@ -1,0 +1,53 @@
+import { createReadStream, readFileSync } from 'node:fs';
+import { defineConfig, type Plugin } from 'vite';
+
+/** Puts each panel's markup, which stands beside its controller, into the page: `<!-- include path -->`. */
+const fragments: Plugin = {
+  name: 'fragments',
+  transformIndexHtml: {
+    order: 'pre',
+    handler: function include(html: string): string {
+      return html.replace(/<!-- include (\S+) -->/g, (_, path: string) =>
+        include(readFileSync(path, 'utf8').trimEnd()),
+      );
+    },
+  },
+  configureServer({ watcher, ws }) {
+    watcher.on(
+      'change',
+      (path) =>
+        path.startsWith(`${import.meta.dirname}/src`) && path.endsWith('.html') && ws.send({ type: 'full-reload' }),
+    );
+  },
+};
+
+const engine: Plugin = {
+  name: 'engine',
+  configureServer({ middlewares, config }) {
+    // Sent raw: the development server would otherwise parse 11 MB at every start.
+    middlewares.use((request, response, next) => {
+      const path = request.url?.split('?')[0] ?? '';
+      if (!path.endsWith('/deps/@cesium_engine.js')) return next();
+      response.setHeader('content-type', 'text/javascript');
+      createReadStream(config.root + path)
+        .on('error', () => next())
+        .pipe(response);
+    });
+  },
+  transform: {
+    filter: { id: /@cesium\/engine\/Source/ },
+    handler(code) {
+      // The engine's debug checks throw inside the render loop, which ends all drawing; a build goes without them.
+      if (this.environment.mode === 'build') {
+        return code.replace(/\/\/>>includeStart\('debug'[\s\S]*?\/\/>>includeEnd\('debug'\);?/g, '');
+      }
+    },
+  },
+};
+
+export default defineConfig({
+  plugins: [fragments, engine],
+  define: { CESIUM_BASE_URL: '"/engine/"' },
+  server: { preTransformRequests: false },
+  build: { target: 'es2022', chunkSizeWarningLimit: 8000 },
+});
