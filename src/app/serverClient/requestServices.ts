@@ -1,4 +1,5 @@
-import type { FeatureQueries, FeatureSourceOutcome } from './featureQueries.ts';
+import type { FeatureSourceOutcome } from './featureOutcome.ts';
+import type { FeatureQueries } from './featureQueries.ts';
 
 export interface CallOptions {
   signal?: AbortSignal | null;
