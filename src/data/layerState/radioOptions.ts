@@ -17,9 +17,7 @@ const GENRE_CODE = new RegExp(`^g-${GENRE_NAME}$`);
 
 /** A named filter or "genre:<name>"; null for anything else. */
 export function normalizeRadioFilter(value: unknown): string | null {
-  const filter = String(value || '')
-    .trim()
-    .toLowerCase();
+  const filter = typeof value === 'string' ? value.trim().toLowerCase() : '';
   return Object.hasOwn(RADIO_FILTER_CODES, filter) || GENRE_FILTER.test(filter) ? filter : null;
 }
 
