@@ -1,6 +1,6 @@
 /** One exact path below the server's root. `:name` stands for one whole segment. */
 export interface Route {
-  readonly method: 'GET' | 'POST';
+  readonly method: 'GET' | 'POST' | 'DELETE';
   readonly path: string;
   /** Longest time until the answer, upstream work included. */
   readonly timeLimitMs?: number;

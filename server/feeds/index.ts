@@ -1,0 +1,4 @@
+import type { Feed } from './feed.ts';
+
+/** Every feed of the server, one line each. */
+export const FEEDS: readonly Feed[] = [];

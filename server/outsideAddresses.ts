@@ -1,0 +1,47 @@
+/** An outside service that this server calls. */
+export interface OutsideService {
+  /** Environment variable that replaces the address; set but empty, it switches the service off. */
+  readonly setting: string;
+  /** Without a slash at the end. */
+  readonly url: string;
+  /** How messages to the user call it. */
+  readonly title: string;
+  /** Most calls under way at a time. */
+  readonly atOnce?: number;
+  /** Shortest time from the start of one call to the start of the next. */
+  readonly spacingMs?: number;
+}
+
+/** Every service has one queue and one pause, whichever feeds use it. */
+export const OUTSIDE_ADDRESSES = {
+  overpass: { setting: 'ZLM_OVERPASS_URL', url: 'https://overpass-api.de/api', title: 'Overpass', atOnce: 2 },
+  terrainHeights: {
+    setting: 'ZLM_TERRAIN_HEIGHTS_URL',
+    url: 'https://terrain.reearth.land',
+    title: 'Re:Earth Terrain',
+    atOnce: 2,
+  },
+  openMeteo: { setting: 'ZLM_OPEN_METEO_URL', url: 'https://api.open-meteo.com', title: 'Open-Meteo' },
+  googleNews: { setting: 'ZLM_GOOGLE_NEWS_URL', url: 'https://news.google.com/rss', title: 'Google News' },
+  gdelt: {
+    setting: 'ZLM_GDELT_URL',
+    url: 'https://api.gdeltproject.org/api/v2',
+    title: 'GDELT',
+    atOnce: 1,
+    spacingMs: 5000,
+  },
+  openAi: { setting: 'ZLM_OPENAI_URL', url: 'https://api.openai.com/v1', title: 'OpenAI' },
+  googleOauth: { setting: 'ZLM_GOOGLE_OAUTH_URL', url: 'https://oauth2.googleapis.com', title: 'Google sign-in' },
+  googleTiles: { setting: 'ZLM_GOOGLE_TILES_URL', url: 'https://tile.googleapis.com', title: 'Google Map Tiles' },
+  openSky: { setting: 'ZLM_OPENSKY_URL', url: 'https://opensky-network.org/api', title: 'OpenSky' },
+  openSkyAuth: {
+    setting: 'ZLM_OPENSKY_AUTH_URL',
+    url: 'https://auth.opensky-network.org/auth/realms/opensky-network/protocol/openid-connect',
+    title: 'OpenSky sign-in',
+  },
+  adsbLol: { setting: 'ZLM_ADSB_LOL_URL', url: 'https://api.adsb.lol', title: 'adsb.lol', atOnce: 2 },
+  adsbLolTraces: { setting: 'ZLM_ADSB_LOL_TRACES_URL', url: 'https://adsb.lol/data/traces', title: 'adsb.lol traces' },
+  adsbdb: { setting: 'ZLM_ADSBDB_URL', url: 'https://api.adsbdb.com/v0', title: 'adsbdb', atOnce: 4 },
+} as const satisfies Record<string, OutsideService>;
+
+export type OutsideServiceName = keyof typeof OUTSIDE_ADDRESSES;

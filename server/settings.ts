@@ -1,0 +1,102 @@
+import { readFileSync } from 'node:fs';
+import { parseEnv } from 'node:util';
+import { PROVIDER_KEY_NAMES, type ProviderKeyName } from '../contract/keySetupCore.ts';
+import { PAGE_ADDRESSES, type PageAddressName } from '../contract/pageAddresses.ts';
+import { OUTSIDE_ADDRESSES, type OutsideServiceName } from './outsideAddresses.ts';
+
+/** What the owner of this server decides, read once from the environment and the `.env` file. */
+export interface Settings {
+  /** `PORT` */
+  readonly port: number;
+  /** `ZLM_HOST`: the address to listen on. Beyond this machine, everyone there can spend the keys. */
+  readonly host: string;
+  /** `ZLM_CONTACT`: an address or link that outside services can write to; part of our User-Agent. */
+  readonly contact: string;
+  /** `ZLM_ALLOWED_HOSTS`: names beyond localhost under which browsers may reach this server. */
+  readonly allowedHosts: readonly string[];
+  /** `ZLM_EMBED_ORIGINS`: foreign origins that may drive an embedded page. */
+  readonly embedOrigins: readonly string[];
+  readonly keys: Partial<Readonly<Record<ProviderKeyName, string>>>;
+  /** Keys from the process environment, which this server must not change. */
+  readonly externalKeys: ReadonlySet<ProviderKeyName>;
+  /** Base address of every outside service, without a slash at the end; empty when switched off. */
+  readonly addresses: Readonly<Record<OutsideServiceName, string>>;
+  /** Addresses that the page calls by itself, where a setting replaces them. */
+  readonly pageAddresses: Partial<Readonly<Record<PageAddressName, string>>>;
+  readonly envFile: string;
+  /** `ZLM_CACHE_FOLDER` */
+  readonly cacheFolder: string;
+  /** Any further setting, for the one feed that it concerns. */
+  option(name: string): string | undefined;
+}
+
+export function readSettings(env: Readonly<Record<string, string | undefined>>, envFile: string): Settings {
+  const saved = readEnvFile(envFile);
+  const option = (name: string) => env[name]?.trim() ?? saved[name]?.trim();
+  return {
+    port: portNumber(option('PORT') || '5180'),
+    host: option('ZLM_HOST') || '127.0.0.1',
+    contact: option('ZLM_CONTACT') ?? '',
+    allowedHosts: list(option('ZLM_ALLOWED_HOSTS')).map((name) => name.toLowerCase()),
+    embedOrigins: list(option('ZLM_EMBED_ORIGINS')),
+    ...readKeys(env, saved),
+    addresses: Object.fromEntries(
+      Object.entries(OUTSIDE_ADDRESSES).map(([name, { setting, url }]) => [name, address(option(setting) ?? url)]),
+    ) as Record<OutsideServiceName, string>,
+    pageAddresses: Object.fromEntries(
+      Object.entries(PAGE_ADDRESSES)
+        .map(([name, { setting }]) => [name, address(option(setting) ?? '')])
+        .filter(([, url]) => url),
+    ),
+    envFile,
+    cacheFolder: option('ZLM_CACHE_FOLDER') || '.zlm-cache',
+    option,
+  };
+}
+
+/** The same settings with the keys as they now stand in the `.env` file. */
+export function withSavedKeys(settings: Settings): Settings {
+  const external = Object.fromEntries([...settings.externalKeys].map((name) => [name, settings.keys[name]]));
+  return { ...settings, ...readKeys(external, readEnvFile(settings.envFile)) };
+}
+
+function readKeys(
+  env: Readonly<Record<string, string | undefined>>,
+  saved: Readonly<Record<string, string | undefined>>,
+): Pick<Settings, 'keys' | 'externalKeys'> {
+  const keys: Partial<Record<ProviderKeyName, string>> = {};
+  const externalKeys = new Set<ProviderKeyName>();
+  for (const name of PROVIDER_KEY_NAMES) {
+    const value = env[name]?.trim();
+    if (value) externalKeys.add(name);
+    keys[name] = value || saved[name]?.trim() || undefined;
+  }
+  return { keys, externalKeys };
+}
+
+function readEnvFile(path: string): Readonly<Record<string, string | undefined>> {
+  try {
+    return parseEnv(readFileSync(path, 'utf8'));
+  } catch (cause) {
+    if ((cause as NodeJS.ErrnoException).code === 'ENOENT') return {};
+    throw new Error(`${path} can't be read.`, { cause });
+  }
+}
+
+function portNumber(text: string): number {
+  const port = Number(text);
+  if (Number.isInteger(port) && port >= 0 && port <= 65_535) return port;
+  throw new Error(`PORT must be a number from 0 to 65535, not "${text}".`);
+}
+
+function address(text: string): string {
+  if (text && !(/^https?:\/\//.test(text) && URL.canParse(text))) throw new Error(`"${text}" is no http address.`);
+  return text.replace(/\/+$/, '');
+}
+
+function list(text = ''): string[] {
+  return text
+    .split(',')
+    .map((item) => item.trim())
+    .filter(Boolean);
+}

@@ -1,0 +1,107 @@
+import type { UpstreamError } from './upstreamError.ts';
+
+/**
+ * The only way to outside services. Whatever they do (hang, refuse, send without end), a caller gets an answer in time:
+ * the fresh one, the last good one, or an `UpstreamError`, which the server turns into a fitting status.
+ */
+export interface Upstream {
+  /**
+   * One address, asked once for all who want it, then kept. Callers share the value: don't change it.
+   * The call goes on when a caller leaves, so nobody needs to hand over a signal.
+   */
+  get<T>(call: UpstreamCall<T>): Promise<Kept<T>>;
+  /** Any other costly result, kept in the same way: several calls put together, or a decoded forecast. */
+  share<T>(task: SharedTask<T>): Promise<Kept<T>>;
+  /** One bounded call of which nothing is shared or kept, such as a message or a login. */
+  fetch(request: UpstreamRequest): Promise<UpstreamAnswer>;
+  /** An answer of any length, handed on as it comes: live pictures and video. Only its beginning is awaited. */
+  stream(request: UpstreamRequest): Promise<Response>;
+  getDiagnostics(): UpstreamDiagnostics;
+}
+
+export interface UpstreamRequest {
+  /** Built from our own tables and checked values only. */
+  readonly url: string | URL;
+  /** GET, or POST when there is a body. */
+  readonly method?: 'GET' | 'POST' | 'HEAD';
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly body?: string | Uint8Array<ArrayBuffer>;
+  /** For all of it: waiting in the service's queue, the call, and reading the answer. 8 s. */
+  readonly timeLimitMs?: number;
+  /** Longest answer, decoded. 16 MiB. */
+  readonly maxBytes?: number;
+  /** Statuses beyond 2xx that are answers too, such as 404 for "unknown". All others throw. */
+  readonly accept?: readonly number[];
+  /** How long to leave the whole service alone after a refused call; `usualPause` by default. */
+  readonly pauseAfter?: (refusal: Refusal) => number;
+  /** Asks a second time after a passing fault: a lost connection or a 5xx. */
+  readonly retry?: boolean;
+  readonly signal?: AbortSignal;
+}
+
+export interface Refusal {
+  readonly status: number;
+  readonly headers: Headers;
+  /** What `Retry-After` demands. */
+  readonly retryAfterMs?: number;
+}
+
+export interface UpstreamAnswer {
+  readonly status: number;
+  readonly headers: Headers;
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  text(): string;
+  json(): unknown;
+}
+
+export interface UpstreamCall<T> extends Omit<UpstreamRequest, 'signal'>, Keeping {
+  /** Turns the answer into our own shape. What it throws counts as a failure of the service. */
+  readonly read: (answer: UpstreamAnswer) => T | Promise<T>;
+  /** Names the answer in the cache, if not method, address and body: needed when these hold a key or a token. */
+  readonly key?: string;
+  /** Keeps the answer on disk too, so that a restart doesn't spend the service's allowance again. */
+  readonly disk?: boolean;
+}
+
+export interface SharedTask<T> extends Keeping {
+  readonly key: string;
+  readonly make: (signal: AbortSignal) => Promise<T>;
+  readonly timeLimitMs?: number;
+}
+
+export interface Keeping {
+  /** How long a copy counts as fresh. 0 shares only calls under way. */
+  readonly freshMs: number;
+  /** Oldest copy that is still given when the service fails; see `STALE_MS`. None by default. */
+  readonly staleMs?: number;
+  /** How long a failure is remembered before the service is asked again. 10 s. */
+  readonly failureMs?: number;
+  /** How long callers wait before they get the old copy or an error, if less than the time limit. */
+  readonly patienceMs?: number;
+}
+
+export interface Kept<T> {
+  readonly value: T;
+  /** When the service gave this answer. */
+  readonly fetchedAt: number;
+  /** When the service last confirmed it, "not modified" included. */
+  readonly confirmedAt: number;
+  /** An old copy, given because the service failed. */
+  readonly stale: boolean;
+  /** Why it failed. */
+  readonly failure?: UpstreamError;
+}
+
+export interface UpstreamDiagnostics {
+  readonly services: readonly { name: string; underWay: number; waiting: number; pausedMs: number }[];
+  readonly cachedEntries: number;
+  readonly cachedBytes: number;
+}
+
+export const SECOND_MS = 1000;
+export const MINUTE_MS = 60 * SECOND_MS;
+export const HOUR_MS = 60 * MINUTE_MS;
+export const DAY_MS = 24 * HOUR_MS;
+
+/** How old a copy may be when the service fails: an old picture helps, a ship long gone does not. */
+export const STALE_MS = { moving: 5 * MINUTE_MS, weather: 6 * HOUR_MS, steady: 7 * DAY_MS } as const;
