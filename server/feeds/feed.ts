@@ -1,3 +1,4 @@
+import type { Records } from '../files/records.ts';
 import type { Route } from '../http/route.ts';
 import type { Settings } from '../settings.ts';
 import type { Upstream } from '../upstream/upstream.ts';
@@ -7,6 +8,8 @@ export interface FeedServices {
   readonly settings: Settings;
   /** The only way to an outside service. */
   readonly upstream: Upstream;
+  /** Small records that outlive a restart. */
+  readonly records: Records;
   /** Milliseconds since 1970. */
   readonly now: () => number;
   /** Ends when the feeds are rebuilt with new keys, or the server stops. */
