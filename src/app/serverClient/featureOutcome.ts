@@ -34,3 +34,45 @@ export interface FeatureSourceRateLimited {
 /** Null: failed for another reason, worth asking again later. */
 export type FeatureSourceOutcome<Item = OsmElement> =
   readonly Item[] | FeatureSourceUnavailable | FeatureSourceRateLimited | null;
+
+const NOT_CONFIGURED = 'OVERPASS_NOT_CONFIGURED';
+
+export function featureSourceUnavailable(code = NOT_CONFIGURED): FeatureSourceUnavailable {
+  return { unavailable: true, code, retryable: false };
+}
+
+/** Whether an answer or an error, of whatever kind, says that the source can't serve at all. */
+export function isFeatureSourceUnavailable(value: unknown): boolean {
+  const { code, unavailable, retryable } = (value ?? {}) as Record<string, unknown>;
+  return code === NOT_CONFIGURED || unavailable === true || retryable === false;
+}
+
+/** What callers throw when a server that answers features failed; its fields tell whether and when to ask again. */
+export interface FeatureQueryError extends Error {
+  code?: string;
+  retryable: boolean;
+  retryAfterMs: number;
+}
+
+export function featureQueryError(
+  result: unknown,
+  response: Pick<Response, 'headers'> | null | undefined,
+  message: string,
+): FeatureQueryError {
+  const { code, retryable, retryAfterMs } = (result ?? {}) as Record<string, unknown>;
+  const header = Number(response?.headers.get('retry-after')) * 1000;
+  return Object.assign(new Error(message), {
+    code: code as string | undefined,
+    retryable: retryable !== false,
+    retryAfterMs: Math.max(Number(retryAfterMs) || 0, header || 0),
+  });
+}
+
+/** Reads a Retry-After header, which holds seconds or a date. */
+export function retryAfterDelayMs(value: string | null | undefined, now = Date.now()): number | null {
+  if (!value?.trim()) return null;
+  const seconds = Number(value);
+  if (seconds >= 0) return Math.ceil(seconds * 1000);
+  const date = Number.isNaN(seconds) ? Date.parse(value) : Number.NaN;
+  return Number.isNaN(date) ? null : Math.max(0, date - now);
+}

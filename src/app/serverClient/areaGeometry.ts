@@ -1,0 +1,138 @@
+import { flatDistanceM, METRES_PER_DEGREE, radians } from '../../lib/flatEarth.ts';
+import type { LatLon } from './requestServices.ts';
+
+export { flatDistanceM };
+
+/** A place as GeoJSON writes it. */
+export type LonLat = readonly [lon: number, lat: number];
+
+const SIMPLE_RING_POINTS = 24;
+const MOST_RING_POINTS = 4000;
+const WAYS_TOUCH_M = 2;
+
+/** Measured on a plane, which is good enough for anything up to a city. */
+export function polygonAreaM2(ring: readonly LatLon[]): number {
+  if (ring.length < 3) return 0;
+  const origin = ring[0]!;
+  const metresPerLon = METRES_PER_DEGREE * Math.cos(radians(origin.lat));
+  let twice = 0;
+  let from = ring.at(-1)!;
+  for (const to of ring) {
+    twice += (from.lon - origin.lon) * (to.lat - origin.lat) - (to.lon - origin.lon) * (from.lat - origin.lat);
+    from = to;
+  }
+  return Math.abs(twice / 2) * metresPerLon * METRES_PER_DEGREE;
+}
+
+export function lonLatRingAreaM2(ring: readonly LonLat[]): number {
+  return polygonAreaM2(ring.map(([lon, lat]) => ({ lat, lon })));
+}
+
+export function pointInRing(lon: number, lat: number, ring: readonly LatLon[]): boolean {
+  let inside = false;
+  let from = ring.at(-1);
+  for (const to of ring) {
+    if (from && from.lat > lat !== to.lat > lat) {
+      const crossing = from.lon + ((to.lon - from.lon) * (lat - from.lat)) / (to.lat - from.lat);
+      if (lon < crossing) inside = !inside;
+    }
+    from = to;
+  }
+  return inside;
+}
+
+/** Repeats the first point at the end of the same list, unless it stands there. */
+export function closeRing(ring: LonLat[]): LonLat[] {
+  const first = ring[0];
+  const last = ring.at(-1);
+  if (ring.length >= 3 && first && last && (first[0] !== last[0] || first[1] !== last[1])) ring.push(first);
+  return ring;
+}
+
+/** The middle of the corners; not of the area. */
+export function ringCentroid(ring: readonly LonLat[]): LatLon | null {
+  if (ring.length < 3) return null;
+  const mean = (axis: 0 | 1) => ring.reduce((sum, point) => sum + point[axis], 0) / ring.length;
+  return { lat: mean(1), lon: mean(0) };
+}
+
+/** One line out of the first way and all that continue it; ways that never touch it are dropped. */
+export function stitchWays(ways: readonly (readonly LonLat[])[]): LonLat[] {
+  return takeChain([...ways], ([lonA, latA], [lonB, latB]) => flatDistanceM(latA, lonA, latB, lonB) < WAYS_TOUCH_M);
+}
+
+/** Takes the first line, and every line that continues it at either end, out of the list and joins them. */
+export function takeChain<Point>(lines: (readonly Point[])[], touch: (a: Point, b: Point) => boolean): Point[] {
+  const chain = [...(lines.shift() ?? [])];
+  for (let index = 0; index < lines.length; index++) {
+    if (!extendChain(chain, lines[index]!, touch)) continue;
+    lines.splice(index, 1);
+    index = -1;
+  }
+  return chain;
+}
+
+function extendChain<Point>(chain: Point[], line: readonly Point[], touch: (a: Point, b: Point) => boolean): boolean {
+  const [start, end, first, last] = [chain[0], chain.at(-1), line[0], line.at(-1)];
+  if (start === undefined || end === undefined || first === undefined || last === undefined) return false;
+  if (touch(end, first)) chain.push(...line.slice(1));
+  else if (touch(end, last)) chain.push(...line.slice(0, -1).reverse());
+  else if (touch(start, last)) chain.unshift(...line.slice(0, -1));
+  else if (touch(start, first)) chain.unshift(...line.slice(1).reverse());
+  else return false;
+  return true;
+}
+
+/** The polygon that a line covers when it is drawn `2 × halfWidthM` wide. */
+export function bufferLine(line: readonly LonLat[], halfWidthM: number): LonLat[] {
+  if (line.length === 0) return [];
+  const metresPerLon = METRES_PER_DEGREE * Math.cos(radians(line[0]![1]));
+  const points = line.map(([lon, lat]) => ({ x: lon * metresPerLon, y: lat * METRES_PER_DEGREE }));
+  const left: LonLat[] = [];
+  const right: LonLat[] = [];
+  for (const [index, { x, y }] of points.entries()) {
+    const before = points[index - 1] ?? points[index]!;
+    const after = points[index + 1] ?? points[index]!;
+    const length = Math.hypot(after.x - before.x, after.y - before.y) || 1;
+    const east = (-(after.y - before.y) / length) * halfWidthM;
+    const north = ((after.x - before.x) / length) * halfWidthM;
+    left.push([(x + east) / metresPerLon, (y + north) / METRES_PER_DEGREE]);
+    right.push([(x - east) / metresPerLon, (y - north) / METRES_PER_DEGREE]);
+  }
+  return [...left, ...right.reverse(), left[0]!];
+}
+
+/** Fewer points, none of them farther from the old outline than the tolerance. */
+export function simplifyLonLatRing(ring: readonly LonLat[], toleranceM: number): readonly LonLat[] {
+  if (ring.length <= SIMPLE_RING_POINTS) return ring;
+  const stride = Math.ceil(ring.length / MOST_RING_POINTS);
+  const points = ring.filter((_, index) => index % stride === 0 || index === ring.length - 1);
+  const tolerance = toleranceM / (METRES_PER_DEGREE * Math.cos(radians(points[0]![1])));
+
+  const kept = new Set([0, points.length - 1]);
+  const spans: [number, number][] = [[0, points.length - 1]];
+  for (let span = spans.pop(); span; span = spans.pop()) {
+    const [start, end] = span;
+    let farthest = start;
+    let distance = tolerance;
+    for (let index = start + 1; index < end; index++) {
+      const away = distanceToSegment(points[index]!, points[start]!, points[end]!);
+      if (away > distance) {
+        distance = away;
+        farthest = index;
+      }
+    }
+    if (farthest === start) continue;
+    kept.add(farthest);
+    spans.push([start, farthest], [farthest, end]);
+  }
+  return kept.size >= 4 ? points.filter((_, index) => kept.has(index)) : ring;
+}
+
+function distanceToSegment([x, y]: LonLat, [startX, startY]: LonLat, [endX, endY]: LonLat): number {
+  const dx = endX - startX;
+  const dy = endY - startY;
+  const along = ((x - startX) * dx + (y - startY) * dy) / (dx * dx + dy * dy || 1);
+  const t = Math.min(1, Math.max(0, along));
+  return Math.hypot(x - startX - t * dx, y - startY - t * dy);
+}
