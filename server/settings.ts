@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
 import { parseEnv } from 'node:util';
 import { PROVIDER_KEY_NAMES, type ProviderKeyName } from '../contract/keySetupCore.ts';
 import { PAGE_ADDRESSES, type PageAddressName } from '../contract/pageAddresses.ts';
@@ -12,7 +13,7 @@ export interface Settings {
   readonly host: string;
   /** `ZLM_CONTACT`: an address or link that outside services can write to; part of our User-Agent. */
   readonly contact: string;
-  /** `ZLM_ALLOWED_HOSTS`: names beyond localhost under which browsers may reach this server. */
+  /** `ZLM_ALLOWED_HOSTS`: names beyond localhost and `ZLM_HOST` under which browsers may reach this server. */
   readonly allowedHosts: readonly string[];
   /** `ZLM_EMBED_ORIGINS`: foreign origins that may drive an embedded page. */
   readonly embedOrigins: readonly string[];
@@ -24,7 +25,7 @@ export interface Settings {
   /** Addresses that the page calls by itself, where a setting replaces them. */
   readonly pageAddresses: Partial<Readonly<Record<PageAddressName, string>>>;
   readonly envFile: string;
-  /** `ZLM_CACHE_FOLDER` */
+  /** `ZLM_CACHE_FOLDER`; beside the `.env` file by default. */
   readonly cacheFolder: string;
   /** Any further setting, for the one feed that it concerns. */
   option(name: string): string | undefined;
@@ -33,11 +34,12 @@ export interface Settings {
 export function readSettings(env: Readonly<Record<string, string | undefined>>, envFile: string): Settings {
   const saved = readEnvFile(envFile);
   const option = (name: string) => env[name]?.trim() ?? saved[name]?.trim();
+  const host = option('ZLM_HOST') || '127.0.0.1';
   return {
     port: portNumber(option('PORT') || '5180'),
-    host: option('ZLM_HOST') || '127.0.0.1',
+    host,
     contact: option('ZLM_CONTACT') ?? '',
-    allowedHosts: list(option('ZLM_ALLOWED_HOSTS')).map((name) => name.toLowerCase()),
+    allowedHosts: [...list(option('ZLM_ALLOWED_HOSTS')), ...ownNames(host)].map((name) => name.toLowerCase()),
     embedOrigins: list(option('ZLM_EMBED_ORIGINS')),
     ...readKeys(env, saved),
     addresses: Object.fromEntries(
@@ -49,7 +51,7 @@ export function readSettings(env: Readonly<Record<string, string | undefined>>, 
         .filter(([, url]) => url),
     ),
     envFile,
-    cacheFolder: option('ZLM_CACHE_FOLDER') || '.zlm-cache',
+    cacheFolder: resolve(dirname(envFile), option('ZLM_CACHE_FOLDER') || '.zlm-cache'),
     option,
   };
 }
@@ -81,6 +83,12 @@ function readEnvFile(path: string): Readonly<Record<string, string | undefined>>
     if ((cause as NodeJS.ErrnoException).code === 'ENOENT') return {};
     throw new Error(`${path} can't be read.`, { cause });
   }
+}
+
+/** The address to listen on, as browsers write it, unless it means "all of them". */
+function ownNames(host: string): string[] {
+  if (host === '0.0.0.0' || host === '::') return [];
+  return [host.includes(':') ? `[${host}]` : host];
 }
 
 function portNumber(text: string): number {

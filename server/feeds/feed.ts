@@ -1,5 +1,6 @@
 import type { Records } from '../files/records.ts';
 import type { Route } from '../http/route.ts';
+import type { Log } from '../log.ts';
 import type { Settings } from '../settings.ts';
 import type { Upstream } from '../upstream/upstream.ts';
 
@@ -10,6 +11,7 @@ export interface FeedServices {
   readonly upstream: Upstream;
   /** Small records that outlive a restart. */
   readonly records: Records;
+  readonly log: Log;
   /** Milliseconds since 1970. */
   readonly now: () => number;
   /** Ends when the feeds are rebuilt with new keys, or the server stops. */

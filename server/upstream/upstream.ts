@@ -14,7 +14,9 @@ export interface Upstream {
   share<T>(task: SharedTask<T>): Promise<Kept<T>>;
   /** One bounded call of which nothing is shared or kept, such as a message or a login. */
   fetch(request: UpstreamRequest): Promise<UpstreamAnswer>;
-  /** An answer of any length, handed on as it comes: live pictures and video. Only its beginning is awaited. */
+  /**
+   * An answer of any length, fit to be handed on as it comes: live pictures and video. Only its beginning is awaited.
+   */
   stream(request: UpstreamRequest): Promise<Response>;
   getDiagnostics(): UpstreamDiagnostics;
 }
@@ -32,7 +34,10 @@ export interface UpstreamRequest {
   readonly maxBytes?: number;
   /** Statuses beyond 2xx that are answers too, such as 404 for "unknown". All others throw. */
   readonly accept?: readonly number[];
-  /** How long to leave the whole service alone after a refused call; `usualPause` by default. */
+  /**
+   * How long to leave the whole service alone after a refused call; by default `usualPause`, which pauses on 403, 429
+   * and 503. With a key that may be wrong take `busyPause`, or nobody can try another one.
+   */
   readonly pauseAfter?: (refusal: Refusal) => number;
   /** Asks a second time after a passing fault: a lost connection or a 5xx. */
   readonly retry?: boolean;
@@ -50,6 +55,8 @@ export interface UpstreamAnswer {
   readonly status: number;
   readonly headers: Headers;
   readonly bytes: Uint8Array<ArrayBuffer>;
+  /** When it began to come. */
+  readonly receivedAt: number;
   text(): string;
   json(): unknown;
 }
@@ -57,7 +64,7 @@ export interface UpstreamAnswer {
 export interface UpstreamCall<T> extends Omit<UpstreamRequest, 'signal'>, Keeping {
   /** Turns the answer into our own shape. What it throws counts as a failure of the service. */
   readonly read: (answer: UpstreamAnswer) => T | Promise<T>;
-  /** Names the answer in the cache, if not method, address and body: needed when these hold a key or a token. */
+  /** Names the answer in the cache, if not method, address, headers and body: needed when these hold a passing token. */
   readonly key?: string;
   /** Keeps the answer on disk too, so that a restart doesn't spend the service's allowance again. */
   readonly disk?: boolean;
@@ -74,7 +81,7 @@ export interface Keeping {
   readonly freshMs: number;
   /** Oldest copy that is still given when the service fails; see `STALE_MS`. None by default. */
   readonly staleMs?: number;
-  /** How long a failure is remembered before the service is asked again. 10 s. */
+  /** How long a failure is remembered under this key before the service is asked again. 10 s. */
   readonly failureMs?: number;
   /** How long callers wait before they get the old copy or an error, if less than the time limit. */
   readonly patienceMs?: number;

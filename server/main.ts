@@ -1,0 +1,49 @@
+import { join } from 'node:path';
+import { PROVIDER_KEYS, type ProviderKeyName } from '../contract/keySetupCore.ts';
+import { createLog } from './log.ts';
+import { readSettings, type Settings } from './settings.ts';
+import { startServer } from './startServer.ts';
+
+const dev = process.argv.includes('--dev');
+const log = createLog();
+
+try {
+  const settings = readSettings(process.env, join(import.meta.dirname, '..', '.env'));
+  const server = await startServer(settings, { dev, log });
+  console.log(describeStart(server.url, settings));
+
+  // Whatever an outside service makes a feed stumble over, the others go on.
+  process.on('uncaughtException', (error) => log.problem('A feed failed unexpectedly', error));
+
+  let isEnding = false;
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.on(signal, async () => {
+      if (isEnding) return;
+      isEnding = true;
+      await server.close();
+      process.exit(0);
+    });
+  }
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+}
+
+function describeStart(url: string, { keys, host }: Settings): string {
+  const lines = [
+    `Zelmora runs at ${url}`,
+    '',
+    'Without any key: the globe with imagery and terrain, aircraft, satellites, weather, traffic cameras, radio.',
+  ];
+  const missing = PROVIDER_KEYS.filter((row) => !row.envVars.every((name) => keys[name as ProviderKeyName]));
+  if (missing.length > 0) {
+    lines.push('Keys switch on more; add them in the page (POWER UP) or in .env:');
+    const names = missing.map((row) => row.envVars.join(' + '));
+    const width = Math.max(...names.map((name) => name.length));
+    lines.push(...missing.map((row, index) => `  ${names[index]!.padEnd(width)}  ${row.unlocks}`));
+  }
+  if (!/^(127\.|::1$|localhost$)/.test(host)) {
+    lines.push('', 'Other machines can reach this server and use its keys. Clear ZLM_HOST to keep it to yourself.');
+  }
+  return lines.join('\n');
+}

@@ -1,0 +1,159 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createDeadline } from './deadline.ts';
+import { readRetryAfter, usualPause } from './refusals.ts';
+import type { ServiceGate } from './serviceGate.ts';
+import { SECOND_MS, type UpstreamAnswer, type UpstreamRequest } from './upstream.ts';
+import { UpstreamError } from './upstreamError.ts';
+
+export const DEFAULT_TIME_LIMIT_MS = 8 * SECOND_MS;
+const DEFAULT_MAX_BYTES = 16 * 1024 * 1024;
+const MOST_REDIRECTS = 5;
+const RETRY_DELAY_MS = SECOND_MS / 2;
+
+export interface BoundedFetchOptions {
+  userAgent: string;
+  gateFor(url: string | URL): ServiceGate;
+  fetchImpl: typeof fetch;
+  now: () => number;
+  /** Ends every call. */
+  signal?: AbortSignal;
+}
+
+export interface BoundedFetch {
+  fetch(request: UpstreamRequest): Promise<UpstreamAnswer>;
+  stream(request: UpstreamRequest): Promise<Response>;
+}
+
+export function createBoundedFetch({ userAgent, gateFor, fetchImpl, now, signal }: BoundedFetchOptions): BoundedFetch {
+  /** Waits for a turn, calls, and hands the accepted answer to `use` while the turn and the time limit last. */
+  async function call<T>(request: UpstreamRequest, use: (response: Response) => Promise<T>): Promise<T> {
+    const gate = gateFor(request.url);
+    const tooLate = () => new UpstreamError('timeout', `${gate.title} did not answer in time.`);
+    const deadline = createDeadline(request.timeLimitMs ?? DEFAULT_TIME_LIMIT_MS, tooLate, request.signal, signal);
+
+    const attempt = async (): Promise<T> => {
+      const leave = await gate.enter(deadline.signal);
+      try {
+        const response = await deadline.race(follow(request, deadline.signal));
+        checkStatus(response, request, gate);
+        const result = await deadline.race(use(response));
+        gate.note('answered');
+        return result;
+      } catch (cause) {
+        if (cause instanceof UpstreamError) {
+          gate.note(cause.fault === 'timeout' ? 'silent' : 'answered');
+          throw cause;
+        }
+        if (deadline.signal.aborted) throw deadline.signal.reason;
+        gate.note('silent');
+        throw new UpstreamError('failed', `${gate.title} can't be reached.`, { cause });
+      } finally {
+        leave();
+      }
+    };
+
+    try {
+      return await attempt().catch(async (error) => {
+        if (!request.retry || !isPassing(error)) throw error;
+        await sleep(RETRY_DELAY_MS, undefined, { signal: deadline.signal }).catch(() => {
+          throw error;
+        });
+        return attempt();
+      });
+    } finally {
+      deadline.release();
+    }
+  }
+
+  async function follow(request: UpstreamRequest, signal: AbortSignal): Promise<Response> {
+    let url = new URL(request.url);
+    for (let hop = 0; hop <= MOST_REDIRECTS; hop++) {
+      const response = await fetchImpl(url, {
+        method: request.method ?? (request.body === undefined ? 'GET' : 'POST'),
+        headers: { 'user-agent': userAgent, ...request.headers },
+        body: request.body,
+        redirect: 'manual',
+        signal,
+      });
+      const target = response.headers.get('location');
+      if (response.status < 301 || response.status > 308 || response.status === 304 || !target) return response;
+      discard(response);
+      const next = new URL(target, url);
+      // Anywhere else could be a machine in the user's own network.
+      if (next.hostname !== url.hostname || next.port !== url.port || request.body !== undefined) break;
+      if (next.protocol !== url.protocol && next.protocol !== 'https:') break;
+      url = next;
+    }
+    throw new UpstreamError('unreadable', `${gateFor(request.url).title} has moved.`);
+  }
+
+  function checkStatus(
+    response: Response,
+    { accept = [], pauseAfter = usualPause }: UpstreamRequest,
+    gate: ServiceGate,
+  ) {
+    const { status, headers, ok } = response;
+    if (ok) return;
+    const retryAfterMs = readRetryAfter(headers, now());
+    const pauseMs = status === 304 ? 0 : pauseAfter({ status, headers, retryAfterMs });
+    gate.pause(pauseMs, status);
+    if (accept.includes(status)) return;
+    discard(response);
+    const refused = status === 401 || status === 403 || status === 429 || pauseMs > 0;
+    throw new UpstreamError(
+      refused ? 'refused' : 'failed',
+      refused ? `${gate.title} refuses to answer just now.` : `${gate.title} answered ${status}.`,
+      { status, retryAfterMs: pauseMs || retryAfterMs },
+    );
+  }
+
+  return {
+    fetch: (request) =>
+      call(request, async (response) => {
+        const receivedAt = now();
+        const bytes = await readWithin(response, request.maxBytes ?? DEFAULT_MAX_BYTES);
+        return describeAnswer({ status: response.status, headers: response.headers, bytes, receivedAt });
+      }),
+    stream: (request) => call(request, async (response) => handOn(response)),
+  };
+}
+
+export function describeAnswer(answer: Omit<UpstreamAnswer, 'text' | 'json'>): UpstreamAnswer {
+  const text = () => new TextDecoder().decode(answer.bytes);
+  return { ...answer, text, json: () => JSON.parse(text()) };
+}
+
+/** Leaves out cookies and whatever else concerns only the service and us. The body comes unpacked. */
+function handOn({ status, headers, body }: Response): Response {
+  const names = ['content-type', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
+  if (!headers.has('content-encoding')) names.push('content-length');
+  const kept = names.flatMap((name): [string, string][] => (headers.has(name) ? [[name, headers.get(name)!]] : []));
+  return new Response(body, { status, headers: kept });
+}
+
+/** Counts decoded bytes, so that a small packed answer can't unfold without end. */
+async function readWithin(response: Response, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  for await (const chunk of response.body ?? []) {
+    length += chunk.byteLength;
+    // Leaving the loop cancels the rest.
+    if (length > maxBytes) throw new UpstreamError('too large', 'The answer from outside is too large.');
+    chunks.push(chunk);
+  }
+  const bytes = new Uint8Array(length);
+  let offset = 0;
+  for (const chunk of chunks) {
+    bytes.set(chunk, offset);
+    offset += chunk.byteLength;
+  }
+  return bytes;
+}
+
+function isPassing(error: unknown): boolean {
+  return error instanceof UpstreamError && error.fault === 'failed' && (error.status ?? 500) >= 500;
+}
+
+function discard(response: Response): void {
+  response.body?.cancel().catch(() => {});
+}

@@ -1,0 +1,21 @@
+import { DAY_MS, MINUTE_MS, type Refusal, SECOND_MS } from './upstream.ts';
+
+/** How long a service is left alone after it refused a call, unless a feed knows better. */
+export function usualPause(refusal: Refusal): number {
+  return refusal.status === 403 ? (refusal.retryAfterMs ?? MINUTE_MS) : busyPause(refusal);
+}
+
+/** For calls with a key: that one key was refused says nothing about the next. */
+export function busyPause({ status, retryAfterMs }: Refusal): number {
+  if (status === 429) return retryAfterMs ?? MINUTE_MS;
+  if (status === 503) return retryAfterMs ?? 30 * SECOND_MS;
+  return 0;
+}
+
+/** Reads `Retry-After`, which is either seconds or a date. */
+export function readRetryAfter(headers: Headers, now: number): number | undefined {
+  const text = headers.get('retry-after')?.trim();
+  if (!text) return undefined;
+  const ms = /^\d+$/.test(text) ? Number(text) * SECOND_MS : Date.parse(text) - now;
+  return Number.isNaN(ms) ? undefined : Math.min(Math.max(ms, 0), DAY_MS);
+}

@@ -1,0 +1,121 @@
+import { SECOND_MS } from './upstream.ts';
+import { UpstreamError } from './upstreamError.ts';
+
+/** The door to one outside service: a queue that keeps its rhythm, and a pause after refusals. */
+export interface ServiceGate {
+  readonly title: string;
+  /** Waits for a turn. Call the result when the call is over. */
+  enter(signal: AbortSignal): Promise<() => void>;
+  /** `status` is what the service refused with, if it answered at all. */
+  pause(lengthMs: number, status?: number): void;
+  /** Tells how a call went: a service that hangs three times in a row is left alone for a while. */
+  note(outcome: 'answered' | 'silent'): void;
+  getDiagnostics(): { name: string; underWay: number; waiting: number; pausedMs: number };
+}
+
+export interface ServiceGateOptions {
+  title: string;
+  /** Most calls under way at a time. */
+  atOnce?: number;
+  /** From the start of one call to the start of the next. */
+  spacingMs?: number;
+  now?: () => number;
+}
+
+// A browser opens six connections to us. If each waited for a dead service, the whole page would stand still.
+const SILENT_CALLS_IN_A_ROW = 3;
+const PAUSE_AFTER_SILENCE_MS = 15 * SECOND_MS;
+
+export function createServiceGate({
+  title,
+  atOnce = 6,
+  spacingMs = 0,
+  now = Date.now,
+}: ServiceGateOptions): ServiceGate {
+  const waiting = new Set<{ start(): void; refuse(reason: unknown): void }>();
+  let underWay = 0;
+  let lastStart = Number.NEGATIVE_INFINITY;
+  let timer: NodeJS.Timeout | undefined;
+  let pauseSince = 0;
+  let pauseLengthMs = 0;
+  let pauseStatus: number | undefined;
+  let silentCalls = 0;
+
+  function startNext(): void {
+    const [next] = waiting;
+    if (!next || timer || underWay >= atOnce) return;
+    const waitMs = lastStart + spacingMs - performance.now();
+    if (waitMs > 0) {
+      timer = setTimeout(() => {
+        timer = undefined;
+        startNext();
+      }, waitMs);
+      return;
+    }
+    waiting.delete(next);
+    underWay++;
+    lastStart = performance.now();
+    next.start();
+    startNext();
+  }
+
+  function pausedMs(): number {
+    const passed = now() - pauseSince;
+    // A clock that was set back must not stretch the pause.
+    return passed < 0 ? 0 : Math.max(0, pauseLengthMs - passed);
+  }
+
+  function pause(lengthMs: number, status?: number): void {
+    if (lengthMs <= pausedMs()) return;
+    pauseSince = now();
+    pauseLengthMs = lengthMs;
+    pauseStatus = status;
+    for (const { refuse } of waiting) refuse(refusal());
+  }
+
+  const refusal = () =>
+    new UpstreamError('refused', `${title} can't be asked just now.`, {
+      status: pauseStatus,
+      retryAfterMs: pausedMs(),
+    });
+
+  return {
+    title,
+    pause,
+    async enter(signal) {
+      if (pausedMs() > 0) throw refusal();
+      signal.throwIfAborted();
+      await new Promise<void>((resolve, reject) => {
+        const turn = {
+          start() {
+            signal.removeEventListener('abort', giveUp);
+            resolve();
+          },
+          refuse(reason: unknown) {
+            signal.removeEventListener('abort', giveUp);
+            waiting.delete(turn);
+            reject(reason);
+          },
+        };
+        const giveUp = () => turn.refuse(signal.reason);
+        signal.addEventListener('abort', giveUp);
+        waiting.add(turn);
+        startNext();
+      });
+      let left = false;
+      return () => {
+        if (left) return;
+        left = true;
+        underWay--;
+        startNext();
+      };
+    },
+    note(outcome) {
+      silentCalls = outcome === 'silent' ? silentCalls + 1 : 0;
+      if (silentCalls < SILENT_CALLS_IN_A_ROW) return;
+      silentCalls = 0;
+      pause(PAUSE_AFTER_SILENCE_MS);
+    },
+    getDiagnostics: () => ({ name: title, underWay, waiting: waiting.size, pausedMs: pausedMs() }),
+  };
+}
