@@ -2,17 +2,14 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { join } from 'node:path';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
+import { createFeedServices } from './feedServices.ts';
 import type { Feed } from './feeds/feed.ts';
 import { FEEDS } from './feeds/index.ts';
-import { createRecords } from './files/records.ts';
 import { createApplication, type Pages } from './http/application.ts';
 import { answerError, HttpError } from './http/httpError.ts';
 import { createStaticPages } from './http/staticFiles.ts';
 import { createLog, type Log } from './log.ts';
-import { OUTSIDE_ADDRESSES, type OutsideService, type OutsideServiceName } from './outsideAddresses.ts';
 import type { Settings } from './settings.ts';
-import { createUpstream } from './upstream/createUpstream.ts';
-import { createDiskCache } from './upstream/diskCache.ts';
 import type { UpstreamDiagnostics } from './upstream/upstream.ts';
 
 export interface RunningServer {
@@ -48,31 +45,13 @@ export async function startServer(
   }: StartOptions = {},
 ): Promise<RunningServer> {
   const ending = new AbortController();
-  const upstream = createUpstream({
-    services: Object.entries<OutsideService>(OUTSIDE_ADDRESSES).map(([name, service]) => ({
-      ...service,
-      url: settings.addresses[name as OutsideServiceName],
-    })),
-    userAgent: `Zelmora/0.1 (${settings.contact ? `+${settings.contact}` : 'personal server'})`,
-    disk: createDiskCache({ folder: join(settings.cacheFolder, 'answers') }),
-    fetchImpl,
-    now,
-    signal: ending.signal,
-  });
-
+  const services = createFeedServices(settings, { fetchImpl, now, log, signal: ending.signal });
   const server = createServer();
   const connections = new WeakMap<Request, HttpBindings>();
   const pages: { pages: Pages; close?(): Promise<void> } = dev
     ? await openBundler(server, settings, connections)
     : { pages: createStaticPages(join(ROOT, 'dist')) };
-  const records = createRecords(join(settings.cacheFolder, 'records'));
-  const application = createApplication({
-    settings,
-    feeds,
-    services: { upstream, records, log, now },
-    pages: pages.pages,
-    log,
-  });
+  const application = createApplication({ settings, feeds, services, pages: pages.pages, log });
 
   const listener = getRequestListener(
     (request, bindings) => {
@@ -105,7 +84,11 @@ export async function startServer(
     throw error;
   }
   const { port: openPort } = server.address() as AddressInfo;
-  return { url: `http://${displayHost(settings.host)}:${openPort}`, close, getDiagnostics: upstream.getDiagnostics };
+  return {
+    url: `http://${displayHost(settings.host)}:${openPort}`,
+    close,
+    getDiagnostics: services.upstream.getDiagnostics,
+  };
 }
 
 /** The bundler is loaded only when it is needed. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
-import type { Feed, FeedServices } from '../feeds/feed.ts';
+import type { LastingServices } from '../feedServices.ts';
+import type { Feed } from '../feeds/feed.ts';
 import { createSetupRoutes } from '../feeds/setup.ts';
 import type { Log } from '../log.ts';
 import { type Settings, withSavedKeys } from '../settings.ts';
@@ -25,8 +26,7 @@ export interface Caller {
 export interface ApplicationOptions {
   settings: Settings;
   feeds: readonly Feed[];
-  /** What feeds may use, but for the settings and the signal, which change with the keys. */
-  services: Omit<FeedServices, 'settings' | 'signal'>;
+  services: LastingServices;
   /** Answers everything outside `/api/`. */
   pages: Pages;
   log: Log;

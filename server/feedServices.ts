@@ -1,0 +1,36 @@
+import { join } from 'node:path';
+import type { FeedServices } from './feeds/feed.ts';
+import { createRecords } from './files/records.ts';
+import type { Log } from './log.ts';
+import { OUTSIDE_ADDRESSES, type OutsideService, type OutsideServiceName } from './outsideAddresses.ts';
+import type { Settings } from './settings.ts';
+import { createUpstream } from './upstream/createUpstream.ts';
+import { createDiskCache } from './upstream/diskCache.ts';
+
+/** What feeds share for as long as the server runs: unlike the keys, it outlives every change in the settings panel. */
+export type LastingServices = Omit<FeedServices, 'settings' | 'signal'>;
+
+export interface LastingServicesOptions {
+  fetchImpl?: typeof fetch;
+  now: () => number;
+  log: Log;
+  signal?: AbortSignal;
+}
+
+export function createFeedServices(
+  { addresses, contact, cacheFolder }: Settings,
+  { fetchImpl, now, log, signal }: LastingServicesOptions,
+): LastingServices {
+  const upstream = createUpstream({
+    services: Object.entries<OutsideService>(OUTSIDE_ADDRESSES).map(([name, service]) => ({
+      ...service,
+      url: addresses[name as OutsideServiceName],
+    })),
+    userAgent: `Zelmora/0.1 (${contact ? `+${contact}` : 'personal server'})`,
+    disk: createDiskCache({ folder: join(cacheFolder, 'answers') }),
+    fetchImpl,
+    now,
+    signal,
+  });
+  return { upstream, records: createRecords(join(cacheFolder, 'records')), log, now };
+}
