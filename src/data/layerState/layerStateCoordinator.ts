@@ -1,0 +1,317 @@
+import { type SafeStorage, safeStorage } from '../../lib/storage.ts';
+import type { DataManager } from '../manager/dataManager.ts';
+import type { CancellationReason, DataChangeEvent, LayerRestoreResult } from '../manager/managerEvents.ts';
+import {
+  cloneLayerState,
+  createDefaultLayerState,
+  LAYER_STATE_STORAGE_KEY,
+  type LayerState,
+  layerOptionsForRestore,
+  normalizeLayerState,
+  parseStoredLayerState,
+  serializeStoredLayerState,
+} from './layerStateCodec.ts';
+import { type OptionValue, optionSpecs } from './optionSpecs.ts';
+import {
+  isExplicitLayerStateOrigin,
+  LAYER_RESTORE_ORIGINS,
+  LAYER_STATE_REGISTRY,
+  type LayerStateRow,
+  REGISTRY_BY_ID,
+} from './registry.ts';
+import {
+  createSharedTracking,
+  SHARE_TRACKING_RESTORE_POLICIES,
+  type SharedTracking,
+  type TrackingRestoreStatus,
+} from './sharedTracking.ts';
+
+/** Where the layer state of this page came from. A link without usable layers gives the defaults. */
+export type LayerStateSource = 'defaults' | 'share' | 'local' | 'legacy-share';
+
+/** Whoever writes the layer state into the page's address. */
+export interface LayerStateLinks {
+  setLayerStateProvider(read: (() => LayerState) | null): void;
+  onLayerStateChange(): void;
+}
+
+export interface LayerStateCoordinatorOptions {
+  storage?: SafeStorage;
+  /** Awaited before any layer is restored. */
+  restoreGate?: Promise<unknown> | (() => Promise<unknown>) | null;
+  onDurableStateChange?: (state: LayerState) => void;
+  onTrackingRestoreStatus?: (status: TrackingRestoreStatus) => void;
+  /** The browser refused to keep a change. */
+  onSaveFailed?: () => void;
+  now?: () => number;
+  setTimer?: (callback: () => void, ms: number) => unknown;
+  clearTimer?: (id: unknown) => void;
+}
+
+/** What became of one layer at a restore; some never reach the data manager. */
+export type RestoredLayer = Omit<LayerRestoreResult, 'phase' | 'cancellationReason'> & {
+  readonly phase: LayerRestoreResult['phase'] | 'coordinator';
+  readonly cancellationReason?: CancellationReason | 'destroyed' | null;
+};
+
+type RestoreOrigin = (typeof LAYER_RESTORE_ORIGINS)[keyof typeof LAYER_RESTORE_ORIGINS];
+
+/**
+ * Owns the layers and options that the user wants: restores them from a link or from the browser when the page opens,
+ * and keeps every change that a person makes. Restores and programmatic changes alter neither link nor storage.
+ */
+export class LayerStateCoordinator {
+  /** The running or last restore. */
+  restorePromise: Promise<RestoredLayer[]> = Promise.resolve([]);
+  lastRestoreResults: RestoredLayer[] = [];
+
+  readonly #dataManager: DataManager;
+  readonly #links: LayerStateLinks | null | undefined;
+  readonly #options: LayerStateCoordinatorOptions;
+  readonly #storage: SafeStorage;
+  readonly #tracking: SharedTracking;
+  readonly #unsubscribes: (() => void)[];
+  readonly #restoreControllers = new Map<string, AbortController>();
+  #durableState = createDefaultLayerState();
+  #source: LayerStateSource = 'defaults';
+  #shareCreatedAtMs: number | null = null;
+  #destroyed = false;
+
+  constructor(
+    dataManager: DataManager,
+    shareLinkManager?: LayerStateLinks | null,
+    options: LayerStateCoordinatorOptions = {},
+  ) {
+    if (dataManager.registrationsFinalized !== true) {
+      throw new Error('Layer state requires finalized data-layer registrations');
+    }
+    this.#dataManager = dataManager;
+    this.#links = shareLinkManager;
+    this.#options = options;
+    this.#storage = options.storage ?? safeStorage();
+    this.#tracking = createSharedTracking({
+      dataManager,
+      readSharedState: () => (this.#source === 'share' && !this.#destroyed ? this.#durableState : null),
+      replaceState: (state) => this.#replaceState(state),
+      readCreatedAtMs: () => this.#shareCreatedAtMs,
+      onStatus: (status) => attempt(() => options.onTrackingRestoreStatus?.(status)),
+      now: options.now ?? Date.now,
+      setTimer: options.setTimer ?? setTimeout,
+      clearTimer: options.clearTimer ?? ((id) => clearTimeout(id as number)),
+    });
+    this.#unsubscribes = [
+      dataManager.subscribe((event) => this.#onChange(event)),
+      dataManager.subscribeVisibilityRequests(({ layerId, origin }) => {
+        if (isExplicitLayerStateOrigin(origin)) this.#giveWay(layerId, 'superseded-by-explicit-visibility');
+      }),
+    ];
+  }
+
+  get source(): LayerStateSource {
+    return this.#source;
+  }
+
+  getDurableState(): LayerState {
+    return cloneLayerState(this.#durableState);
+  }
+
+  /**
+   * Restores the layers of a link, else those that this browser had last. Without either the layers stay as they are.
+   * A page opened from a link doesn't allow the browser's own, so that the two never mix.
+   */
+  start({
+    shareLayerState = null,
+    allowLocalState = true,
+    shareCreatedAtMs = null,
+  }: {
+    shareLayerState?: LayerState | null;
+    allowLocalState?: boolean;
+    shareCreatedAtMs?: number | null;
+  } = {}): Promise<RestoredLayer[]> {
+    if (this.#destroyed) throw new Error('Layer-state coordinator is destroyed');
+    const stored =
+      !shareLayerState && allowLocalState ? parseStoredLayerState(this.#storage.read(LAYER_STATE_STORAGE_KEY)) : null;
+    if (shareLayerState) {
+      this.#source = 'share';
+      this.#shareCreatedAtMs = Number.isFinite(shareCreatedAtMs) ? shareCreatedAtMs : null;
+    } else if (stored) {
+      this.#source = 'local';
+    } else if (!allowLocalState) {
+      this.#source = 'legacy-share';
+    }
+    this.#links?.setLayerStateProvider(() => this.getDurableState());
+    this.#replaceState(shareLayerState ?? stored ?? createDefaultLayerState());
+    if (shareLayerState) this.restorePromise = this.#restore(LAYER_RESTORE_ORIGINS.share);
+    else if (stored) this.restorePromise = this.#restore(LAYER_RESTORE_ORIGINS.local);
+    return this.restorePromise;
+  }
+
+  cancelPendingRestores(reason = 'superseded-by-explicit-navigation'): void {
+    for (const controller of this.#restoreControllers.values()) controller.abort(reason);
+    this.#tracking.revoke(reason);
+  }
+
+  /** Follows what the link follows; for the time after the shared camera has landed. */
+  restoreShareTrackingSelection(options?: { signal?: AbortSignal | null }): Promise<TrackingRestoreStatus> {
+    return this.#tracking.restore(options);
+  }
+
+  /** True when a shared follow was taken out of the layer state. */
+  cancelPendingShareTracking(
+    reason = 'superseded-by-explicit-navigation',
+    options?: { clearSelection?: boolean },
+  ): boolean {
+    return this.#tracking.cancel(reason, options);
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.cancelPendingRestores('coordinator-destroyed');
+    this.#restoreControllers.clear();
+    for (const unsubscribe of this.#unsubscribes) unsubscribe();
+    this.#links?.setLayerStateProvider(null);
+  }
+
+  async #restore(origin: RestoreOrigin): Promise<RestoredLayer[]> {
+    // Layers that this build lacks keep their place in links and storage.
+    const rows = LAYER_STATE_REGISTRY.filter(({ id }) => this.#dataManager.layers.has(id));
+    for (const { id } of rows) this.#restoreControllers.set(id, new AbortController());
+    try {
+      const { restoreGate } = this.#options;
+      await (typeof restoreGate === 'function' ? restoreGate() : restoreGate);
+      this.lastRestoreResults = await Promise.all(
+        rows.map((row) => this.#restoreLayer(row, origin).catch((error) => this.#failedRestore(row, origin, error))),
+      );
+      return this.lastRestoreResults.map((result) => ({ ...result }));
+    } finally {
+      this.#restoreControllers.clear();
+      this.#notify();
+    }
+  }
+
+  async #restoreLayer({ id }: LayerStateRow, origin: RestoreOrigin): Promise<RestoredLayer> {
+    const signal = this.#restoreControllers.get(id)?.signal;
+    if (this.#destroyed || !signal || signal.aborted) {
+      return {
+        ...this.#unfinishedRestore(id, origin),
+        phase: 'reserved',
+        cancellationReason: this.#destroyed ? 'destroyed' : 'superseded',
+        errorClass: 'cancelled',
+      };
+    }
+    const options = layerOptionsForRestore(this.#durableState, id) ?? {};
+    if (origin === 'share-restore') {
+      for (const { optionKey } of Object.values(SHARE_TRACKING_RESTORE_POLICIES)) delete options[optionKey];
+    }
+    const accepted =
+      Object.keys(options).length === 0 || this.#dataManager.setLayerParams(id, options, { origin }) === true;
+    const enabled = this.#durableState.enabledLayerIds.includes(id);
+    const result = await this.#dataManager.restoreLayerState(id, { enabled, params: null }, { origin, signal });
+    return {
+      ...result,
+      appliedOptions: accepted ? options : {},
+      errorClass: accepted ? result.errorClass : 'ParamsRejected',
+      succeeded: accepted && result.succeeded,
+    };
+  }
+
+  #failedRestore({ id }: LayerStateRow, origin: RestoreOrigin, error: unknown): RestoredLayer {
+    return {
+      ...this.#unfinishedRestore(id, origin),
+      phase: 'coordinator',
+      cancellationReason: null,
+      errorClass: error instanceof Error ? error.name : 'Error',
+      error: error instanceof Error ? error.message : String(error),
+    };
+  }
+
+  #unfinishedRestore(layerId: string, origin: RestoreOrigin) {
+    const lifecycle = this.#dataManager.getLayerLifecycleState(layerId);
+    return {
+      layerId,
+      targetEnabled: this.#durableState.enabledLayerIds.includes(layerId),
+      origin,
+      settledEnabled: lifecycle?.enabled ?? false,
+      lifecycleState: lifecycle?.lifecycleState ?? 'missing',
+      lifecycleUncertain: lifecycle?.uncertain ?? false,
+      appliedOptions: {},
+      persistenceWrite: false,
+      succeeded: false,
+    } as const;
+  }
+
+  #onChange(event: DataChangeEvent): void {
+    const { layerId } = event;
+    if (event.type === 'visibility' && !event.enabled && layerId in SHARE_TRACKING_RESTORE_POLICIES) {
+      this.#tracking.revoke('owner-layer-disabled');
+    }
+    if (!('origin' in event) || !isExplicitLayerStateOrigin(event.origin)) return;
+    if (event.type === 'params-requested') {
+      if (layerId in SHARE_TRACKING_RESTORE_POLICIES) this.#tracking.revoke('superseded-by-explicit-params');
+    } else if (event.type === 'visibility') {
+      this.#giveWay(layerId, 'superseded-by-explicit-visibility');
+      const others = this.#durableState.enabledLayerIds.filter((id) => id !== layerId);
+      this.#commit({ ...this.#durableState, enabledLayerIds: event.enabled ? [...others, layerId] : others });
+    } else if (event.type === 'params') {
+      this.#keepParams(event);
+    }
+  }
+
+  /** Keeps what the layer made of a change, not what was asked of it. */
+  #keepParams({ layerId, params, requestedParams }: Extract<DataChangeEvent, { type: 'params' }>): void {
+    const owner = REGISTRY_BY_ID.get(layerId)?.optionOwner;
+    if (!owner) return;
+    const kept = this.#durableState.options[owner]!;
+    const changes: Record<string, OptionValue> = {};
+    for (const spec of optionSpecs(owner)) {
+      const { key } = spec;
+      const isOwnFollow = key === SHARE_TRACKING_RESTORE_POLICIES[layerId]?.optionKey;
+      const value =
+        isOwnFollow || Object.hasOwn(requestedParams, key)
+          ? params[key]
+          : spec.patchRequested?.(kept[key], params[key], requestedParams);
+      if (value === undefined) continue;
+      const normalized = spec.normalize(value);
+      const isCleared = isOwnFollow || (value === null && spec.defaultValue === null);
+      if ((normalized !== null || isCleared) && normalized !== kept[key]) changes[key] = normalized;
+    }
+    // Every camera move clears follows that never began; one that changes nothing must not make a shared view the user's.
+    if (Object.keys(changes).length === 0) return;
+    const { options } = this.#durableState;
+    this.#commit({ ...this.#durableState, options: { ...options, [owner]: { ...kept, ...changes } } });
+  }
+
+  /** The user's word on a layer ends what a restore still does with it. */
+  #giveWay(layerId: string, reason: string): void {
+    this.#restoreControllers.get(layerId)?.abort(reason);
+    if (layerId in SHARE_TRACKING_RESTORE_POLICIES) this.#tracking.revoke(reason);
+  }
+
+  #commit(state: LayerState): void {
+    const text = serializeStoredLayerState(state);
+    if (this.#storage.read(LAYER_STATE_STORAGE_KEY) !== text && !this.#storage.write(LAYER_STATE_STORAGE_KEY, text)) {
+      attempt(() => this.#options.onSaveFailed?.());
+    }
+    this.#replaceState(state);
+  }
+
+  #replaceState(state: LayerState): void {
+    this.#durableState = normalizeLayerState(state);
+    this.#links?.onLayerStateChange();
+    this.#notify();
+  }
+
+  #notify(): void {
+    if (!this.#destroyed) attempt(() => this.#options.onDurableStateChange?.(this.getDurableState()));
+  }
+}
+
+/** A listener's fault is its own. */
+function attempt(tell: () => void): void {
+  try {
+    tell();
+  } catch (error) {
+    console.error('[Data] layer state listener error:', error);
+  }
+}

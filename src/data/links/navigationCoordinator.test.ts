@@ -1,0 +1,124 @@
+import { expect, test, vi } from 'vitest';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import type { DataManager } from '../manager/dataManager.ts';
+import { NavigationCoordinator, type NavigationCoordinatorOptions } from './navigationCoordinator.ts';
+
+function setUp(options: Partial<NavigationCoordinatorOptions> = {}) {
+  const camera = { cancelFlight: vi.fn(), lookAtTransform: vi.fn() };
+  const viewer = { camera, trackedEntity: {} } as unknown as GlobeViewer;
+  const setLayerParams = vi.fn();
+  const showToast = vi.fn();
+  const coordinator = new NavigationCoordinator({
+    viewer,
+    showToast,
+    getDataManager: () => ({ setLayerParams }) as unknown as DataManager,
+    ...options,
+  });
+  return { coordinator, viewer, camera, setLayerParams, showToast };
+}
+
+test('the newest move wins the camera', () => {
+  const clearLocation = vi.fn();
+  const { coordinator, viewer, camera } = setUp({ clearLocation });
+  const handoffs: number[] = [];
+  coordinator.subscribeCameraHandoff(({ state }) => handoffs.push(state.generation));
+
+  const first = coordinator._beginDeferredNavigation();
+  const second = coordinator._beginDeferredNavigation();
+  expect(viewer.trackedEntity).toBeDefined(); // the answer may never come
+  expect([coordinator._reassertNavigationHandoff(first), clearLocation.mock.calls.length]).toEqual([false, 0]);
+  expect(coordinator._reassertNavigationHandoff(second)).toBe(true);
+  expect(viewer.trackedEntity).toBeUndefined();
+  expect(camera.cancelFlight).toHaveBeenCalledOnce();
+
+  expect(coordinator._runExplicitNavigation('camera', (generation) => `flying ${generation}`)).toBe('flying 3');
+  expect(coordinator._reassertNavigationHandoff(second)).toBe(false);
+  expect(handoffs).toEqual([1, 2, 3]);
+});
+
+test('the cockpit keeps the camera, and says so', () => {
+  const { coordinator, showToast } = setUp({ isCockpitActive: () => true });
+  const navigate = vi.fn();
+  expect(coordinator._runExplicitNavigation('camera', navigate)).toBe(false);
+  expect(coordinator._beginDeferredNavigation()).toBe(false);
+  expect(coordinator._reassertNavigationHandoff(0)).toBe(false);
+  expect(showToast.mock.calls).toEqual([
+    ['Exit cockpit to fly to a camera'],
+    ['Exit cockpit to fly to a location'],
+    ['Exit cockpit to fly to a location'],
+  ]);
+  expect([navigate.mock.calls.length, coordinator._navigationGeneration]).toEqual([0, 0]);
+});
+
+test('every layer lets go, even when another fails to', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const fail = () => {
+    throw new Error('stuck');
+  };
+  const flights = { stopTracking: vi.fn(fail) };
+  const military = { stopTracking: vi.fn() };
+  const satellites = { stopTracking: vi.fn() };
+  const interruptCameraMotion = vi.fn();
+  const tracking = {
+    flightsLayer: flights,
+    militaryFlightsLayer: military,
+    satellitesLayer: satellites,
+    rocketLaunchesLayer: { releaseCameraOwnership: fail },
+  };
+  const globalContext = { releaseCameraOwnership: vi.fn((): boolean => true) };
+  const { coordinator } = setUp({
+    interruptCameraMotion,
+    tracking: { ...tracking, militaryAwarenessLayer: globalContext },
+  });
+
+  expect(coordinator._releaseFollowCamera()).toBe(true);
+  expect(flights.stopTracking).not.toHaveBeenCalled(); // Global Context did it
+  globalContext.releaseCameraOwnership.mockImplementation(fail);
+  expect(coordinator._releaseFollowCamera()).toBe(false);
+  for (const layer of [flights, military, satellites]) {
+    expect(layer.stopTracking).toHaveBeenLastCalledWith({ origin: 'tool' });
+  }
+  expect(interruptCameraMotion).toHaveBeenLastCalledWith('explicit-navigation');
+  vi.restoreAllMocks();
+});
+
+test('a move forgets the follows that never began, unless a shared one was just cleared', () => {
+  const cancelShareSelection = vi.fn(() => false);
+  const cancelPendingTrackingRestore = vi.fn();
+  const tracking = {
+    flightsLayer: { getTrackedInfo: () => ({ icao24: 'abc123' }), cancelPendingTrackingRestore },
+    satellitesLayer: { getTrackedInfo: () => null, cancelPendingTrackingRestore },
+  };
+  const { coordinator, setLayerParams } = setUp({ tracking, cancelShareSelection });
+  coordinator._stampNavigation({ cancelPendingSelection: false });
+  expect(cancelPendingTrackingRestore).not.toHaveBeenCalled();
+  coordinator._stampNavigation();
+  expect(cancelPendingTrackingRestore).toHaveBeenCalledTimes(2);
+  expect(setLayerParams.mock.calls).toEqual([
+    ['military', { selectedMilitaryTrackingId: null }, { origin: 'tool' }],
+    ['satellites', { selectedSatTrackingId: null }, { origin: 'tool' }],
+  ]);
+  cancelShareSelection.mockReturnValue(true);
+  coordinator._stampNavigation();
+  expect(setLayerParams).toHaveBeenCalledTimes(2);
+});
+
+test('a turn of the camera keeps what it follows', () => {
+  const stopOrbit = vi.fn();
+  const { coordinator, viewer, camera } = setUp({ stopOrbit });
+  expect(coordinator.runOrientation('view', () => 'turned')).toBe('turned');
+  expect(viewer.trackedEntity).toBeDefined();
+  expect([stopOrbit.mock.calls.length, camera.cancelFlight.mock.calls.length]).toEqual([1, 1]);
+});
+
+test('after its end nobody flies any more', () => {
+  const { coordinator, showToast } = setUp();
+  const waiting = coordinator._beginDeferredNavigation();
+  const handoff = vi.fn();
+  coordinator.subscribeCameraHandoff(handoff);
+  coordinator.destroy();
+  expect(handoff).toHaveBeenCalledOnce();
+  expect(coordinator._reassertNavigationHandoff(waiting)).toBe(false);
+  expect(coordinator._runExplicitNavigation('camera', () => true)).toBe(false);
+  expect(showToast).not.toHaveBeenCalled();
+});
