@@ -38,5 +38,5 @@ export function serveFeed(
     ending.abort();
     await rm(folder, { recursive: true, force: true, maxRetries: 3 });
   });
-  return (path, init) => application.handle(new Request(`http://localhost${path}`, init));
+  return (path, init) => application.handle(new Request(new URL(path, 'http://localhost'), init));
 }

@@ -1,3 +1,5 @@
+import { setMaxListeners } from 'node:events';
+
 /** A time limit over work that may also be cancelled from elsewhere. Release it when the work is over. */
 export interface Deadline {
   readonly signal: AbortSignal;
@@ -23,6 +25,7 @@ export function createDeadline(
   const links = outer.flatMap((source) => {
     if (!source) return [];
     const abort = () => controller.abort(source.reason);
+    setMaxListeners(0, source); // many calls may hang on one signal
     if (source.aborted) abort();
     source.addEventListener('abort', abort);
     return () => source.removeEventListener('abort', abort);

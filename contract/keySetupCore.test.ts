@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest';
+import { providerKeyRequirement } from './keySetupCore.ts';
+
+test.each([
+  ['firms', 'Needs FIRMS_MAP_KEY — add it in Provider Settings'],
+  ['opensky', 'Needs OPENSKY_CLIENT_ID + OPENSKY_CLIENT_SECRET — add it in Provider Settings'],
+  ['google-maps-server', ''],
+  ['nobody', ''],
+])('says what %s needs', (id, text) => {
+  expect(providerKeyRequirement(id)).toBe(text);
+});

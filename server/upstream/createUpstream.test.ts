@@ -1,0 +1,171 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createUpstream, type UpstreamOptions } from './createUpstream.ts';
+import { createDiskCache } from './diskCache.ts';
+import { busyPause } from './refusals.ts';
+import { MINUTE_MS, type UpstreamCall } from './upstream.ts';
+
+const URL_A = 'https://tides.example/api?station=1';
+
+/** An upstream over a scripted service and a clock set by hand. */
+function setUp(answers: readonly (() => Response | Promise<Response>)[], options: Partial<UpstreamOptions> = {}) {
+  const clock = { ms: Date.parse('2026-01-31T12:00:00Z') };
+  let next = 0;
+  const fetchImpl = vi.fn<typeof fetch>(async () => answers[Math.min(next++, answers.length - 1)]!());
+  const upstream = createUpstream({ fetchImpl, now: () => clock.ms, ...options });
+  const get = (call: Partial<UpstreamCall<string>> = {}) =>
+    upstream.get({ url: URL_A, freshMs: MINUTE_MS, staleMs: 10 * MINUTE_MS, read: (answer) => answer.text(), ...call });
+  return { clock, fetchImpl, upstream, get };
+}
+
+const ok =
+  (text: string, headers = {}) =>
+  () =>
+    new Response(text, { headers });
+const fail =
+  (status: number, headers = {}) =>
+  () =>
+    new Response('<b>key=SECRET</b>', { status, headers });
+
+test('asks once for all callers, also when the first has left, and keeps the answer while it is fresh', async () => {
+  const slowly = () => new Promise<Response>((resolve) => setTimeout(() => resolve(new Response('low')), 30));
+  const { clock, fetchImpl, get } = setUp([slowly, ok('high')]);
+  const [first, second] = await Promise.all([get({ patienceMs: 0 }).catch((error) => error.fault), get()]);
+  expect([first, second.value]).toEqual(['timeout', 'low']);
+  clock.ms += 59_000;
+  expect(await get()).toMatchObject({ value: 'low', fetchedAt: clock.ms - 59_000, stale: false });
+  expect(fetchImpl).toHaveBeenCalledTimes(1);
+  clock.ms += 1_000;
+  expect((await get()).value).toBe('high');
+});
+
+test('gives the last good answer with its true age when the service fails, until that is too old', async () => {
+  const { clock, fetchImpl, get } = setUp([ok('low'), fail(500), ok('{')]);
+  const { fetchedAt } = await get();
+  clock.ms += 5 * MINUTE_MS;
+  expect(await get()).toMatchObject({ value: 'low', fetchedAt, stale: true, failure: { status: 500 } });
+  await get();
+  expect(fetchImpl, 'a failure is remembered').toHaveBeenCalledTimes(2);
+  clock.ms += MINUTE_MS;
+  const unreadable = await get({ read: (answer) => answer.json() as string });
+  expect(unreadable, 'nonsense is a failure too').toMatchObject({ value: 'low', failure: { fault: 'unreadable' } });
+  clock.ms += 4 * MINUTE_MS;
+  await expect(get({ read: (answer) => answer.json() as string })).rejects.toThrow('tides.example sent something');
+});
+
+test.each([
+  [{ 'retry-after': '120' }, 120],
+  [{ 'retry-after': 'Sat, 31 Jan 2026 12:03:00 GMT' }, 180],
+  [{}, 60],
+])('leaves a whole service alone after a refusal: %o', async (headers, seconds) => {
+  const { clock, fetchImpl, get } = setUp([fail(429, headers), ok('low')]);
+  await expect(get()).rejects.toMatchObject({ status: 429, retryAfterMs: seconds * 1000 });
+  clock.ms += seconds * 1000 - 1;
+  await expect(get({ url: 'https://tides.example/other' })).rejects.toMatchObject({ status: 429, retryAfterMs: 1 });
+  expect(fetchImpl).toHaveBeenCalledTimes(1);
+  clock.ms += 1;
+  expect((await get()).value).toBe('low');
+});
+
+test('a refused key leaves the way open for another one', async () => {
+  const { get } = setUp([fail(403), ok('low')]);
+  await expect(get({ url: `${URL_A}&key=1`, pauseAfter: busyPause })).rejects.toMatchObject({ fault: 'refused' });
+  expect((await get({ url: `${URL_A}&key=2` })).value).toBe('low');
+});
+
+test('keeps the rhythm of a service, and lets others go ahead', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const services = [{ url: 'https://tides.example', title: 'Tides', atOnce: 1, spacingMs: 1000 }];
+  const { fetchImpl, get } = setUp([ok('low')], { services });
+  const calls = [1, 2, 3].map((station) => get({ url: `https://tides.example/${station}` }));
+  await vi.advanceTimersByTimeAsync(999);
+  await get({ url: 'https://elsewhere.example/' });
+  expect(fetchImpl).toHaveBeenCalledTimes(2);
+  await vi.advanceTimersByTimeAsync(1001);
+  await Promise.all(calls);
+  expect(fetchImpl).toHaveBeenCalledTimes(4);
+});
+
+test('stops asking a service that hangs again and again', async () => {
+  const { clock, fetchImpl, get } = setUp([() => new Promise(() => {})]);
+  for (let station = 0; station < 5; station++) {
+    await expect(get({ url: `https://tides.example/${station}`, timeLimitMs: 5 })).rejects.toThrow();
+  }
+  expect(fetchImpl).toHaveBeenCalledTimes(3);
+  clock.ms += MINUTE_MS;
+  await expect(get({ timeLimitMs: 5 })).rejects.toMatchObject({ fault: 'timeout' });
+  expect(fetchImpl).toHaveBeenCalledTimes(4);
+});
+
+test('follows redirects within a host only', async () => {
+  const moved = (location: string) => () => new Response(null, { status: 302, headers: { location } });
+  const { fetchImpl, get } = setUp([moved('/new'), ok('low'), moved('http://192.168.0.1/')]);
+  expect((await get()).value).toBe('low');
+  expect(String(fetchImpl.mock.lastCall![0])).toBe('https://tides.example/new');
+  await expect(get({ url: 'https://tides.example/2' })).rejects.toThrow('has moved');
+  expect(fetchImpl).toHaveBeenCalledTimes(3);
+});
+
+test('asks whether an old answer still holds', async () => {
+  const { clock, fetchImpl, get } = setUp([ok('low', { etag: '"1"' }), () => new Response(null, { status: 304 })]);
+  const { fetchedAt } = await get();
+  clock.ms += 2 * MINUTE_MS;
+  expect(await get()).toMatchObject({ value: 'low', fetchedAt, confirmedAt: clock.ms, stale: false });
+  expect(new Headers(fetchImpl.mock.lastCall![1]!.headers).get('if-none-match')).toBe('"1"');
+});
+
+test('a result put together from an old part is marked, and soon made anew', async () => {
+  const { clock, upstream, get } = setUp([ok('low'), fail(500), ok('high')]);
+  const share = () =>
+    upstream.share({ key: 'report', freshMs: 60 * MINUTE_MS, make: async () => `Tide: ${(await get()).value}` });
+  const { fetchedAt } = await get();
+  clock.ms += 2 * MINUTE_MS;
+  expect(await share()).toMatchObject({ value: 'Tide: low', fetchedAt, stale: true });
+  clock.ms += 10_000;
+  expect(await share()).toMatchObject({ value: 'Tide: high', stale: false });
+});
+
+test('retries a passing fault once, where that was asked for', async () => {
+  const { get } = setUp([fail(502), ok('low')]);
+  expect((await get({ retry: true })).value).toBe('low');
+});
+
+test('answers on disk outlive a restart, but not damage', async () => {
+  const folder = await temporaryFolder();
+  const start = (text: string) => setUp([ok(text)], { disk: createDiskCache({ folder }) });
+  const call = { disk: true, freshMs: 60 * MINUTE_MS };
+  const { fetchedAt } = await start('first').get(call);
+  const [name] = await vi.waitFor(async () => {
+    const names = await readdir(folder);
+    expect(names).toEqual([expect.not.stringContaining('.')]);
+    return names;
+  });
+  expect(await start('second').get(call)).toMatchObject({ value: 'first', fetchedAt });
+
+  const bytes = await readFile(join(folder, name!));
+  bytes[bytes.length - 1]! ^= 1;
+  await writeFile(join(folder, name!), bytes);
+  expect((await start('third').get(call)).value).toBe('third');
+});
+
+test('the disk keeps what was used last, within its limit', async () => {
+  const folder = await temporaryFolder();
+  const answer = { status: 200, headers: new Headers(), receivedAt: 0, bytes: new Uint8Array(400) };
+  const disk = createDiskCache({ folder, maxBytes: 1000 });
+  await disk.write('a', answer);
+  await disk.write('b', answer);
+  await disk.read('a');
+  await disk.write('c', answer);
+  const restarted = createDiskCache({ folder, maxBytes: 1000 });
+  const found = await Promise.all(['a', 'b', 'c'].map((key) => restarted.read(key)));
+  expect(found.map((entry) => entry?.bytes.length)).toEqual([400, undefined, 400]);
+});
+
+async function temporaryFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'zelmora-'));
+  onTestFinished(() => rm(folder, { recursive: true, maxRetries: 3 }));
+  return folder;
+}
