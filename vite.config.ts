@@ -1,5 +1,6 @@
 import { createReadStream, readFileSync } from 'node:fs';
 import { defineConfig, type Plugin } from 'vite';
+import { iconFont } from './scripts/iconFont.ts';
 
 /** Puts each panel's markup, which stands beside its controller, into the page: `<!-- include path -->`. */
 const fragments: Plugin = {
@@ -46,7 +47,7 @@ const engine: Plugin = {
 };
 
 export default defineConfig({
-  plugins: [fragments, engine],
+  plugins: [fragments, iconFont(), engine],
   define: { CESIUM_BASE_URL: '"/engine/"' },
   server: { preTransformRequests: false },
   build: { target: 'es2022', chunkSizeWarningLimit: 8000 },

@@ -1,0 +1,19 @@
+/** One line for whatever a failed start threw. */
+export function describeStartError(error: unknown): string {
+  if (!error) return 'Unknown initialization error';
+  if (error instanceof Error) return error.message.trim() || error.name || 'Initialization error';
+  if (typeof error !== 'object') return String(error).trim() || String(error);
+
+  const { message, error: inner } = error as { message?: unknown; error?: unknown };
+  const told = String(message || inner || '').trim();
+  return told || toJson(error) || String(error);
+}
+
+function toJson(value: object): string | undefined {
+  try {
+    const json = JSON.stringify(value);
+    return json === '{}' ? undefined : json;
+  } catch {
+    return undefined; // circular, for one
+  }
+}
