@@ -1,3 +1,6 @@
+/** A place as GeoJSON writes it, in degrees. */
+export type LonLat = readonly [lon: number, lat: number];
+
 /** Metres in a degree of latitude, and of longitude at the equator. */
 export const METRES_PER_DEGREE = 111_320;
 
@@ -10,4 +13,27 @@ export function flatDistanceM(lat1: number, lon1: number, lat2: number, lon2: nu
   const north = (lat2 - lat1) * METRES_PER_DEGREE;
   const east = (lon2 - lon1) * METRES_PER_DEGREE * Math.cos(radians((lat1 + lat2) / 2));
   return Math.sqrt(north * north + east * east);
+}
+
+/** Whether a place lies inside a ring, which may repeat its first point at the end. */
+export function pointInLonLatRing(lon: number, lat: number, ring: readonly LonLat[]): boolean {
+  let inside = false;
+  let from = ring.at(-1);
+  for (const to of ring) {
+    if (from && from[1] > lat !== to[1] > lat) {
+      const crossing = from[0] + ((to[0] - from[0]) * (lat - from[1])) / (to[1] - from[1]);
+      if (lon < crossing) inside = !inside;
+    }
+    from = to;
+  }
+  return inside;
+}
+
+/** In degrees, as if both axes had the same scale. */
+export function distanceToSegment([x, y]: LonLat, [startX, startY]: LonLat, [endX, endY]: LonLat): number {
+  const dx = endX - startX;
+  const dy = endY - startY;
+  const along = ((x - startX) * dx + (y - startY) * dy) / (dx * dx + dy * dy || 1);
+  const t = Math.min(1, Math.max(0, along));
+  return Math.hypot(x - startX - t * dx, y - startY - t * dy);
 }

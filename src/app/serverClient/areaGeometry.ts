@@ -1,10 +1,14 @@
-import { flatDistanceM, METRES_PER_DEGREE, radians } from '../../lib/flatEarth.ts';
+import {
+  distanceToSegment,
+  flatDistanceM,
+  type LonLat,
+  METRES_PER_DEGREE,
+  pointInLonLatRing,
+  radians,
+} from '../../lib/flatEarth.ts';
 import type { LatLon } from './requestServices.ts';
 
-export { flatDistanceM };
-
-/** A place as GeoJSON writes it. */
-export type LonLat = readonly [lon: number, lat: number];
+export { flatDistanceM, type LonLat };
 
 const SIMPLE_RING_POINTS = 24;
 const MOST_RING_POINTS = 4000;
@@ -29,16 +33,11 @@ export function lonLatRingAreaM2(ring: readonly LonLat[]): number {
 }
 
 export function pointInRing(lon: number, lat: number, ring: readonly LatLon[]): boolean {
-  let inside = false;
-  let from = ring.at(-1);
-  for (const to of ring) {
-    if (from && from.lat > lat !== to.lat > lat) {
-      const crossing = from.lon + ((to.lon - from.lon) * (lat - from.lat)) / (to.lat - from.lat);
-      if (lon < crossing) inside = !inside;
-    }
-    from = to;
-  }
-  return inside;
+  return pointInLonLatRing(lon, lat, ring.map(toLonLat));
+}
+
+function toLonLat({ lat, lon }: LatLon): LonLat {
+  return [lon, lat];
 }
 
 /** Repeats the first point at the end of the same list, unless it stands there. */
@@ -127,12 +126,4 @@ export function simplifyLonLatRing(ring: readonly LonLat[], toleranceM: number):
     spans.push([start, farthest], [farthest, end]);
   }
   return kept.size >= 4 ? points.filter((_, index) => kept.has(index)) : ring;
-}
-
-function distanceToSegment([x, y]: LonLat, [startX, startY]: LonLat, [endX, endY]: LonLat): number {
-  const dx = endX - startX;
-  const dy = endY - startY;
-  const along = ((x - startX) * dx + (y - startY) * dy) / (dx * dx + dy * dy || 1);
-  const t = Math.min(1, Math.max(0, along));
-  return Math.hypot(x - startX - t * dx, y - startY - t * dy);
 }

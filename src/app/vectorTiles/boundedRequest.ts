@@ -1,0 +1,28 @@
+const REQUEST_TIMEOUT_MS = 12_000;
+
+/** Fetches an address and reads its body with `read`, all within 12 s. */
+export type BoundedRequest = <Body>(
+  address: string,
+  caller: AbortSignal,
+  read: (response: Response, signal: AbortSignal) => Promise<Body>,
+) => Promise<Body>;
+
+export function createBoundedRequest(fetchImpl: typeof fetch): BoundedRequest {
+  return async (address, caller, read) => {
+    const limit = new AbortController();
+    const timer = setTimeout(
+      () => limit.abort(new DOMException('Vector tile request timed out', 'TimeoutError')),
+      REQUEST_TIMEOUT_MS,
+    );
+    const signal = AbortSignal.any([caller, limit.signal]);
+    try {
+      const response = await fetchImpl(address, { signal, redirect: 'error' });
+      if (response.ok) return await read(response, signal);
+      void response.body?.cancel().catch(() => {});
+      const { status } = response;
+      throw Object.assign(new Error(`Vector tiles unavailable (HTTP ${status})`), { status });
+    } finally {
+      clearTimeout(timer);
+    }
+  };
+}
