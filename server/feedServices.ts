@@ -6,6 +6,7 @@ import { OUTSIDE_ADDRESSES, type OutsideService, type OutsideServiceName } from 
 import type { Settings } from './settings.ts';
 import { createUpstream } from './upstream/createUpstream.ts';
 import { createDiskCache } from './upstream/diskCache.ts';
+import { createPauseBook } from './upstream/pauseBook.ts';
 
 /** What feeds share for as long as the server runs: unlike the keys, it outlives every change in the settings panel. */
 export type LastingServices = Omit<FeedServices, 'settings' | 'signal'>;
@@ -28,6 +29,7 @@ export function createFeedServices(
     })),
     userAgent: `Zelmora/0.1 (${contact ? `+${contact}` : 'personal server'})`,
     disk: createDiskCache({ folder: join(cacheFolder, 'answers') }),
+    pauseBook: createPauseBook(join(cacheFolder, 'pauses.json')),
     fetchImpl,
     now,
     signal,

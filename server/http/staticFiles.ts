@@ -46,7 +46,12 @@ export function createStaticPages(folder: string): Pages {
       throw new HttpError(405, 'Files can only be read.', { headers: { allow: 'GET, HEAD' } });
     }
     const { pathname } = new URL(request.url);
-    if (isPagePath(pathname)) return answerPage(await readFile(join(folder, 'index.html'), 'utf8'), context);
+    if (isPagePath(pathname)) {
+      const html = await readFile(join(folder, 'index.html'), 'utf8').catch((cause) => {
+        throw new HttpError(500, 'The page is not built yet: run "npm start".', { cause });
+      });
+      return answerPage(html, context);
+    }
     const file = await openFile(folder, pathname);
     if (!file) throw new HttpError(404, 'There is no such file.');
     try {
@@ -67,7 +72,7 @@ export function answerPage(html: string, context: Parameters<typeof completePage
 async function openFile(folder: string, pathname: string): Promise<FileHandle | undefined> {
   const segments = pathname.slice(1).split('/').map(decodeSegment);
   if (!segments.every((segment) => segment && /^[^./\\\0][^/\\\0]*$/.test(segment))) return undefined;
-  const root = await realpath(folder);
+  const root = await realpath(folder).catch(() => folder);
   const path = join(root, ...(segments as string[]));
   // Also tells apart names that a file system takes for the same, and links that lead out.
   if ((await realpath(path).catch(() => undefined)) !== path) return undefined;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createUpstream, type UpstreamOptions } from './createUpstream.ts';
 import { createDiskCache } from './diskCache.ts';
+import { createPauseBook } from './pauseBook.ts';
 import { busyPause } from './refusals.ts';
 import { MINUTE_MS, type UpstreamCall } from './upstream.ts';
 
@@ -67,6 +68,14 @@ test.each([
   expect(fetchImpl).toHaveBeenCalledTimes(1);
   clock.ms += 1;
   expect((await get()).value).toBe('low');
+});
+
+test('a pause outlives a restart', async () => {
+  const path = join(await temporaryFolder(), 'pauses.json');
+  const start = (answer: () => Response) => setUp([answer], { pauseBook: createPauseBook(path) });
+  await expect(start(fail(403, { 'retry-after': '7200' })).get()).rejects.toThrow();
+  await vi.waitFor(() => readFile(path));
+  await expect(start(ok('low')).get()).rejects.toMatchObject({ status: 403, retryAfterMs: 7_200_000 });
 });
 
 test('a refused key leaves the way open for another one', async () => {

@@ -2,6 +2,7 @@ import { createBoundedFetch, describeAnswer } from './boundedFetch.ts';
 import { withCacheNotes } from './cacheNotes.ts';
 import type { DiskCache } from './diskCache.ts';
 import { type Copy, createKeeper } from './keeper.ts';
+import type { PauseBook } from './pauseBook.ts';
 import { createServiceGate, type ServiceGate } from './serviceGate.ts';
 import type { Kept, SharedTask, Upstream, UpstreamAnswer, UpstreamCall } from './upstream.ts';
 import { UpstreamError } from './upstreamError.ts';
@@ -11,6 +12,7 @@ export interface UpstreamOptions {
   services?: readonly KnownService[];
   userAgent?: string;
   disk?: DiskCache;
+  pauseBook?: PauseBook;
   /** For all answers in memory. */
   maxMemoryBytes?: number;
   /** Looked up at each call. */
@@ -31,12 +33,13 @@ export function createUpstream({
   services = [],
   userAgent = 'Zelmora',
   disk,
+  pauseBook,
   maxMemoryBytes = 256 * 1024 ** 2,
   fetchImpl = (...args) => fetch(...args),
   now = () => Date.now(),
   signal,
 }: UpstreamOptions = {}): Upstream {
-  const gates = createGates(services, now);
+  const gates = createGates(services, { now, pauseBook });
   const bounded = createBoundedFetch({ userAgent, gateFor: gates.find, fetchImpl, now, signal });
   const keeper = createKeeper({ maxBytes: maxMemoryBytes, now, signal });
   const restoring = new Map<string, Promise<void>>();
@@ -109,10 +112,10 @@ export function createUpstream({
   };
 }
 
-function createGates(services: readonly KnownService[], now: () => number) {
+function createGates(services: readonly KnownService[], options: { now: () => number; pauseBook?: PauseBook }) {
   const known = services
     .filter(({ url }) => url)
-    .map((service) => ({ url: service.url, gate: createServiceGate({ ...service, now }) }))
+    .map((service) => ({ url: service.url, gate: createServiceGate({ ...service, ...options }) }))
     .sort((a, b) => b.url.length - a.url.length);
   const hosts = new Map<string, ServiceGate>();
 
@@ -122,7 +125,7 @@ function createGates(services: readonly KnownService[], now: () => number) {
       const { href, host } = new URL(address);
       const service = known.find(({ url }) => href.startsWith(url) && /^([/?#]|$)/.test(href.slice(url.length)));
       if (service) return service.gate;
-      const gate = hosts.get(host) ?? createServiceGate({ title: host, now });
+      const gate = hosts.get(host) ?? createServiceGate({ title: host, ...options });
       hosts.set(host, gate);
       return gate;
     },

@@ -1,3 +1,4 @@
+import type { Pause, PauseBook } from './pauseBook.ts';
 import { SECOND_MS } from './upstream.ts';
 import { UpstreamError } from './upstreamError.ts';
 
@@ -20,6 +21,7 @@ export interface ServiceGateOptions {
   /** From the start of one call to the start of the next. */
   spacingMs?: number;
   now?: () => number;
+  pauseBook?: PauseBook;
 }
 
 // A browser opens six connections to us. If each waited for a dead service, the whole page would stand still.
@@ -31,14 +33,13 @@ export function createServiceGate({
   atOnce = 6,
   spacingMs = 0,
   now = Date.now,
+  pauseBook,
 }: ServiceGateOptions): ServiceGate {
   const waiting = new Set<{ start(): void; refuse(reason: unknown): void }>();
   let underWay = 0;
   let lastStart = Number.NEGATIVE_INFINITY;
   let timer: NodeJS.Timeout | undefined;
-  let pauseSince = 0;
-  let pauseLengthMs = 0;
-  let pauseStatus: number | undefined;
+  let lastPause: Pause = pauseBook?.find(title) ?? { since: 0, lengthMs: 0 };
   let silentCalls = 0;
 
   function startNext(): void {
@@ -60,22 +61,21 @@ export function createServiceGate({
   }
 
   function pausedMs(): number {
-    const passed = now() - pauseSince;
+    const passed = now() - lastPause.since;
     // A clock that was set back must not stretch the pause.
-    return passed < 0 ? 0 : Math.max(0, pauseLengthMs - passed);
+    return passed < 0 ? 0 : Math.max(0, lastPause.lengthMs - passed);
   }
 
   function pause(lengthMs: number, status?: number): void {
     if (lengthMs <= pausedMs()) return;
-    pauseSince = now();
-    pauseLengthMs = lengthMs;
-    pauseStatus = status;
+    lastPause = { since: now(), lengthMs, status };
+    pauseBook?.write(title, lastPause);
     for (const { refuse } of waiting) refuse(refusal());
   }
 
   const refusal = () =>
     new UpstreamError('refused', `${title} can't be asked just now.`, {
-      status: pauseStatus,
+      status: lastPause.status,
       retryAfterMs: pausedMs(),
     });
 

@@ -1,0 +1,41 @@
+import { readFileSync } from 'node:fs';
+import { writeFileAtomically } from '../files/writeFileAtomically.ts';
+import { MINUTE_MS } from './upstream.ts';
+
+/** Remembers which services want to be left alone, so that restarting the server doesn't annoy them further. */
+export interface PauseBook {
+  find(service: string): Pause | undefined;
+  write(service: string, pause: Pause): void;
+}
+
+export interface Pause {
+  readonly since: number;
+  readonly lengthMs: number;
+  /** What the service refused with, if it answered at all. */
+  readonly status?: number;
+}
+
+const SHORTEST_KEPT_MS = MINUTE_MS;
+
+export function createPauseBook(path: string): PauseBook {
+  const pauses = readPauses(path);
+  let written = Promise.resolve();
+  return {
+    find: (service) => pauses[service],
+    write(service, pause) {
+      if (pause.lengthMs < SHORTEST_KEPT_MS) return;
+      pauses[service] = pause;
+      const text = JSON.stringify(pauses);
+      written = written.then(() => writeFileAtomically(path, text)).catch(() => {});
+    },
+  };
+}
+
+function readPauses(path: string): Record<string, Pause> {
+  try {
+    const entries = Object.entries<Pause>(JSON.parse(readFileSync(path, 'utf8')));
+    return Object.fromEntries(entries.filter(([, { since, lengthMs }]) => Number.isFinite(since + lengthMs)));
+  } catch {
+    return {};
+  }
+}
