@@ -1,0 +1,276 @@
+import { Cartesian3, Math as EngineMath } from '@cesium/engine';
+import type { GlobeViewer } from '../engine/globeViewer.ts';
+import { listenToScene } from '../engine/sceneEvents.ts';
+import { pause } from '../lib/abort.ts';
+import { announceNavigationAuthority } from './navigationAuthority.ts';
+
+/** From the embedding page: show this view. */
+export const EMBED_VIEW_MESSAGE = 'zlm:view';
+/** To the embedding page: what became of it. */
+export const EMBED_VIEW_APPLIED_MESSAGE = 'zlm:view-applied';
+/** To the embedding page: views are welcome now. */
+export const EMBED_READY_MESSAGE = 'zlm:ready';
+
+const FOLLOW_KIND_LAYERS = { aircraft: 'flights', military_aircraft: 'military', satellite: 'satellites' } as const;
+/** A feed may need several rounds before it knows an aircraft. */
+const FOLLOW_RETRY_ATTEMPTS = 20;
+const FOLLOW_RETRY_INTERVAL_MS = 1000;
+const EMBED_FLY_DURATION_S = 2;
+const INLINE_RENDER_INTERVAL_MS = 33;
+/** After so long without an animation frame the page around us must have stopped them. */
+const INLINE_FRAME_WATCHDOG_MS = 250;
+
+export interface EmbedCamera {
+  readonly lat: number;
+  readonly lon: number;
+  readonly altitude_m: number;
+  readonly heading_deg: number;
+  readonly pitch_deg: number;
+}
+
+/** A complete view, as `normalizeView` of the view links makes it. */
+export interface EmbedView {
+  readonly camera: EmbedCamera;
+  readonly layers: readonly string[];
+  readonly style: string | null;
+  readonly map: string | null;
+  readonly follow: {
+    readonly kind: keyof typeof FOLLOW_KIND_LAYERS;
+    readonly id: string;
+    readonly cockpit?: boolean;
+  } | null;
+  readonly annotations: readonly unknown[];
+}
+
+export interface EmbedStep {
+  /** The tool, or "camera" or "follow". */
+  readonly step: string;
+  readonly ok: boolean;
+  readonly error?: string;
+}
+
+/** Runs one of the tools that the voice agent uses, too. */
+export type ToolRunner = (name: string, args: Record<string, unknown>) => Promise<unknown>;
+
+interface EmbedTools {
+  readonly viewer: GlobeViewer;
+  readonly dataManager: { readonly layers: ReadonlyMap<string, unknown>; isEnabled(layerId: string): boolean };
+  readonly run: ToolRunner;
+  readonly signal?: AbortSignal | null;
+}
+
+export interface EmbedBridgeOptions extends EmbedTools {
+  readonly shell: { readonly initialRestorePromise: Promise<unknown>; setCleanView(enabled: boolean): unknown };
+  /** Checks a described view; throws an error that tells the embedding page what is wrong. */
+  readonly normalizeView: (view: unknown) => EmbedView;
+  /** The marks that the page's address carries. */
+  readonly parseHashAnnotations: (params: URLSearchParams) => readonly unknown[];
+  /** Origins other than the page's own whose pages may drive this one. */
+  readonly embedOrigins?: readonly string[];
+  readonly location?: Pick<Location, 'hash' | 'search' | 'origin'>;
+  readonly windowRef?: Window;
+}
+
+/** The page runs inside another page's document. */
+export function isInlineEmbed(): boolean {
+  return (globalThis as { ZLM_EMBED_INLINE?: unknown }).ZLM_EMBED_INLINE === true;
+}
+
+export function isEmbedMode({ search }: Pick<Location, 'search'> = location): boolean {
+  return isInlineEmbed() || new URLSearchParams(search).get('embed') === '1';
+}
+
+/**
+ * Lets the page around an embedded globe choose what it shows, one view after the other. In every page it also draws
+ * the marks that the address carries, once the shared view is back. Returns its end.
+ */
+export function startEmbedBridge({
+  shell,
+  normalizeView,
+  parseHashAnnotations,
+  embedOrigins = [],
+  location = globalThis.location,
+  windowRef = window,
+  ...tools
+}: EmbedBridgeOptions): () => void {
+  const { viewer, run, signal } = tools;
+  const restored = shell.initialRestorePromise.then(
+    () => {},
+    () => {},
+  );
+  const annotations = parseHashAnnotations(new URLSearchParams(location.hash.slice(1)));
+  if (annotations.length > 0) {
+    void restored.then(async () => {
+      if (!signal?.aborted) await runStep(run, 'annotate_map', { annotations });
+    });
+  }
+  if (!isEmbedMode(location)) return () => {};
+
+  windowRef.document.body.classList.add('ui-embed');
+  shell.setCleanView(true);
+  const inline = isInlineEmbed();
+  const stopWatchdog = inline ? startInlineRenderWatchdog(viewer, { windowRef }) : () => {};
+  const peer = inline ? windowRef : windowRef.parent;
+  const strangers = new Set<string>();
+  let queue = restored;
+
+  function post(message: Record<string, unknown>, targetOrigin: string): void {
+    if (peer && (inline || peer !== windowRef)) peer.postMessage(message, targetOrigin);
+  }
+
+  function mayDrive(origin: string): boolean {
+    if (inline || origin === location.origin || embedOrigins.includes(origin)) return true;
+    if (!strangers.has(origin)) {
+      console.warn(`[Embed] Ignored a view from ${origin}: the setting ZLM_EMBED_ORIGINS doesn't name this origin.`);
+    }
+    strangers.add(origin);
+    return false;
+  }
+
+  function onMessage({ source, data, origin }: MessageEvent): void {
+    if (source !== peer || data?.type !== EMBED_VIEW_MESSAGE || !mayDrive(origin)) return;
+    const targetOrigin = inline || !origin || origin === 'null' ? '*' : origin;
+    const reply = (answer: { ok: boolean; steps?: EmbedStep[]; error?: string }) =>
+      post({ type: EMBED_VIEW_APPLIED_MESSAGE, id: data.id ?? null, ...answer }, targetOrigin);
+    let view: EmbedView;
+    try {
+      view = normalizeView(data.view);
+    } catch (error) {
+      reply({ ok: false, error: messageOf(error) });
+      return;
+    }
+    queue = queue.then(async () => {
+      if (signal?.aborted) return;
+      const steps = await applyEmbedView(view, tools);
+      reply({ ok: steps.every(({ ok }) => ok), steps });
+    });
+  }
+
+  windowRef.addEventListener('message', onMessage);
+  void restored.then(() => !signal?.aborted && post({ type: EMBED_READY_MESSAGE }, '*'));
+  return () => {
+    stopWatchdog();
+    windowRef.removeEventListener('message', onMessage);
+  };
+}
+
+/** Shows a view; a step that fails doesn't keep the others from being tried. */
+export async function applyEmbedView(
+  view: EmbedView,
+  { viewer, dataManager, run, signal, retryMs = FOLLOW_RETRY_INTERVAL_MS }: EmbedTools & { retryMs?: number },
+): Promise<EmbedStep[]> {
+  const steps: EmbedStep[] = [];
+  const step = async (name: string, args: Record<string, unknown> = {}) => {
+    steps.push(await runStep(run, name, args));
+  };
+  const flyCamera = async () => {
+    steps.push({ step: 'camera', ok: await flyToEmbedCamera(viewer, view.camera) });
+  };
+
+  if (view.style) await step('set_visual_style', { style: view.style });
+  if (view.map) await step('set_map_stack', { stack: view.map });
+  for (const layerId of dataManager.layers.keys()) {
+    if (dataManager.isEnabled(layerId) && !view.layers.includes(layerId)) {
+      await step('set_layer_visibility', { layerId, enabled: false });
+    }
+  }
+  for (const layerId of view.layers) {
+    // A view may name layers that this page lacks.
+    if (dataManager.layers.has(layerId) && !dataManager.isEnabled(layerId)) {
+      await step('set_layer_visibility', { layerId, enabled: true });
+    }
+  }
+  if (!view.follow) await step('stop_tracking');
+  await step('clear_annotations');
+  if (view.annotations.length > 0) await step('annotate_map', { annotations: structuredClone(view.annotations) });
+  if (!view.follow) {
+    await flyCamera();
+    return steps;
+  }
+
+  const layerId = FOLLOW_KIND_LAYERS[view.follow.kind];
+  const query = view.follow.id;
+  const tryToFollow = async () => {
+    const result = await run('track_entity', { query, layerId }).catch(() => null);
+    return (result as { ok?: unknown } | null)?.ok === true;
+  };
+  let following = await tryToFollow();
+  if (!following) await flyCamera();
+  for (let attempt = 2; !following && attempt <= FOLLOW_RETRY_ATTEMPTS; attempt += 1) {
+    await pause(retryMs, signal).catch(() => {});
+    if (signal?.aborted) break;
+    following = await tryToFollow();
+  }
+  steps.push({ step: 'follow', ok: following });
+  if (following && view.follow.cockpit) await step('control_cockpit', { action: 'enter', targetLayer: layerId });
+  return steps;
+}
+
+/** Resolves true when the camera arrived, false when somebody took it on the way. */
+export function flyToEmbedCamera(viewer: GlobeViewer, camera: EmbedCamera): Promise<boolean> {
+  announceNavigationAuthority('embed-view');
+  return new Promise((resolve) => {
+    viewer.camera.flyTo({
+      destination: Cartesian3.fromDegrees(camera.lon, camera.lat, camera.altitude_m),
+      orientation: {
+        heading: EngineMath.toRadians(camera.heading_deg),
+        pitch: EngineMath.toRadians(camera.pitch_deg),
+        roll: 0,
+      },
+      duration: EMBED_FLY_DURATION_S,
+      complete: () => resolve(true),
+      cancel: () => resolve(false),
+    });
+  });
+}
+
+/** Draws by itself while the page around an inline embed withholds animation frames. Returns its end. */
+export function startInlineRenderWatchdog(
+  viewer: GlobeViewer,
+  { windowRef = window, now = () => performance.now() }: { windowRef?: Window; now?: () => number } = {},
+): () => void {
+  let lastFrameMs = now();
+  let failed = false;
+  let frame = windowRef.requestAnimationFrame(function onFrame() {
+    lastFrameMs = now();
+    frame = windowRef.requestAnimationFrame(onFrame);
+  });
+  const removeListener = listenToScene(viewer.scene.renderError, 'Embed', (_scene: unknown, error: unknown) => {
+    if (!failed) console.error('[Zelmora panel] render error:', describeRenderError(error));
+    failed = true;
+  });
+  const timer = windowRef.setInterval(() => {
+    if (failed || now() - lastFrameMs < INLINE_FRAME_WATCHDOG_MS || viewer.isDestroyed()) return;
+    viewer.resize();
+    viewer.render();
+  }, INLINE_RENDER_INTERVAL_MS);
+  return () => {
+    windowRef.clearInterval(timer);
+    windowRef.cancelAnimationFrame(frame);
+    removeListener();
+  };
+}
+
+export function describeRenderError(error: unknown): string {
+  if (error instanceof Error) return `${error.name}: ${error.message}\n${error.stack}`;
+  try {
+    const fields = error && typeof error === 'object' ? Object.getOwnPropertyNames(error) : null;
+    return JSON.stringify(error, fields) ?? String(error);
+  } catch {
+    return String(error);
+  }
+}
+
+async function runStep(run: ToolRunner, name: string, args: Record<string, unknown>): Promise<EmbedStep> {
+  try {
+    const result = (await run(name, args)) as { ok?: unknown; error?: unknown } | null | undefined;
+    const error = result?.error;
+    return { step: name, ok: result?.ok !== false, ...(typeof error === 'string' && error && { error }) };
+  } catch (error) {
+    return { step: name, ok: false, error: messageOf(error) };
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

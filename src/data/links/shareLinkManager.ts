@@ -1,0 +1,379 @@
+import { Cartesian3, EasingFunction, Math as EngineMath } from '@cesium/engine';
+import { governorRequestRender } from '../../app/renderGovernor.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { listenToScene } from '../../engine/sceneEvents.ts';
+import { normalizeLabelStrategy } from '../../overlay/labels/labelQuotas.ts';
+import type { LayerState } from '../layerState/layerStateCodec.ts';
+import {
+  type CameraPose,
+  clampScopeTerminusPct,
+  type PanelState,
+  parseShareHash,
+  reachablePose,
+  roundWithin,
+  type SharedView,
+  type ShareState,
+  type StyleParams,
+  type VisualShareState,
+  writeShareHash,
+} from './shareHash.ts';
+
+export const SHARE_HASH_DEBOUNCE_MS = 500;
+
+/** What a restore sets, apart from the camera and the layers. Absent parts were changed by the user meanwhile. */
+export type RestoredSettings = Partial<VisualShareState> & {
+  mapStack?: string;
+  panelState?: PanelState | null;
+};
+
+export interface ShareLinkManagerOptions {
+  /** Applies the settings of a shared view. */
+  onRestore?: (settings: RestoredSettings) => unknown;
+  /** Whether nobody moved the camera since this ticket was given. */
+  isNavigationCurrent?: (token: unknown) => boolean;
+  /** Ends the camera flight that the manager started. */
+  cancelOwnedNavigation?: () => void;
+  pageWindow?: Pick<Window, 'location' | 'history' | 'navigator'>;
+}
+
+export type RestoreLane = 'visual' | 'map' | 'panel';
+
+/** How often the user changed something while a shared view waits to be applied. */
+interface RestoreAuthority {
+  visual: number;
+  map: number;
+  readonly panels: Map<string, number>;
+}
+
+/** A view read from the page's address, with the user's changes counted up to then. */
+export interface InitialShareState extends ShareState {
+  readonly restoreAuthority?: RestoreAuthority;
+}
+
+export interface ShareApplyResult {
+  readonly succeeded: boolean;
+  readonly reason?: 'unavailable';
+  readonly camera?: CameraOutcome;
+  readonly visual?: LaneOutcome;
+  readonly map?: LaneOutcome;
+  readonly panels?: LaneOutcome;
+}
+export type CameraOutcome = 'applied' | 'superseded' | 'cancelled' | 'skipped' | 'destroyed';
+type LaneOutcome = 'applied' | 'skipped' | 'superseded';
+
+/** The visual settings as they are published; a field of the wrong type changes nothing. */
+export type PublishedSettings = Partial<{
+  bloomIntensity: number;
+  bloomVersion: number;
+  sharpenIntensity: number;
+  hudVariant: string;
+  hudVisible: boolean;
+  detectionMode: string;
+  detectionDensity: number;
+  detectionAllocation: string;
+  detectionFadePct: number;
+  detectionOutsideOpacityPct: number;
+  celestialRingEnabled: boolean;
+  scopeEnabled: boolean;
+  scopeFeatherPct: number;
+  scopeTerminusPct: number | null;
+  mapStack: string;
+}>;
+
+interface CameraFlight {
+  readonly navigationToken: unknown;
+  readonly settle: (outcome: CameraOutcome) => void;
+}
+
+/**
+ * Keeps the page's address a link to what the user sees, and applies the view that the page was opened with. Until
+ * that is done the address stays as it came, and whatever the user changes wins over it.
+ */
+export class ShareLinkManager {
+  readonly #viewer: GlobeViewer;
+  readonly #options: ShareLinkManagerOptions;
+  readonly #window: NonNullable<ShareLinkManagerOptions['pageWindow']>;
+  readonly #cleanups: (() => void)[];
+  /** What the address will say next of everything that isn't asked for when it is written. */
+  #settings: Omit<VisualShareState, 'styleParams'> & { mapStack: string } = {
+    style: 'normal',
+    bloom: false,
+    sharpen: false,
+    bloomIntensity: 0,
+    bloomVersion: 2,
+    sharpenIntensity: 49,
+    hudVariant: 'tactical',
+    hudVisible: false,
+    detectionMode: 'OFF',
+    detectionDensity: 50,
+    detectionAllocation: 'ELASTIC',
+    detectionFadePct: 7,
+    detectionOutsideOpacityPct: 1,
+    celestialRing: false,
+    scopeEnabled: true,
+    scopeFeatherPct: 11,
+    scopeTerminusPct: null,
+    mapStack: 'photoreal',
+  };
+  #readLayerState: (() => LayerState | null) | null = null;
+  #readPanelState: (() => PanelState | null) | null = null;
+  #readStyleParams: ((styleId: string) => StyleParams | null) | null = null;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #restorePending = false;
+  readonly #authority: RestoreAuthority = { visual: 0, map: 0, panels: new Map() };
+  #flight: CameraFlight | null = null;
+  #destroyed = false;
+
+  constructor(viewer: GlobeViewer, options: ShareLinkManagerOptions = {}) {
+    this.#viewer = viewer;
+    this.#options = options;
+    this.#window = options.pageWindow ?? window;
+    const { changed, moveEnd } = viewer.camera;
+    this.#cleanups = [
+      listenToScene(changed, 'Share link', () => this.#scheduleUpdate()),
+      // The engine reports only large steps as changes, so the end of a move tells of the small ones: half a second late.
+      listenToScene(moveEnd, 'Share link', () => this.#updateHash()),
+    ];
+  }
+
+  /** Reads the view that the page was opened with; null when its address shows none. */
+  parseInitialHash(): InitialShareState | null {
+    const state = parseShareHash(this.#window.location.hash);
+    if (!state) return null;
+    this.#restorePending = true;
+    const { visual, map, panels } = this.#authority;
+    return { ...state, restoreAuthority: { visual, map, panels: new Map(panels) } };
+  }
+
+  /** Shows a shared view, apart from its layers. Resolves once the camera has arrived or was taken over. */
+  async applyState(
+    state: InitialShareState | null,
+    { applyCamera = true, navigationToken = null }: { applyCamera?: boolean; navigationToken?: unknown } = {},
+  ): Promise<ShareApplyResult> {
+    if (this.#destroyed || !state) return { succeeded: false, reason: 'unavailable' };
+    const flight = applyCamera ? this.#flyTo(state, navigationToken) : 'skipped';
+
+    const { lat, lon, alt, heading, pitch, roll, mapStack, panelState, restoreAuthority, ...others } = state;
+    const { layerState, layerStateInvalid, sharedAtMs, ...visual } = others;
+    const isCurrent = (lane: 'visual' | 'map') => !restoreAuthority || restoreAuthority[lane] === this.#authority[lane];
+    const visualIsCurrent = isCurrent('visual');
+    const mapIsCurrent = isCurrent('map');
+    const specs = panelState?.specs.filter(
+      ({ id }) => !restoreAuthority || (restoreAuthority.panels.get(id) ?? 0) === (this.#authority.panels.get(id) ?? 0),
+    );
+    const panels = specs?.length ? { specs } : null;
+
+    const { onRestore } = this.#options;
+    await onRestore?.({
+      ...(visualIsCurrent && visual),
+      ...(mapIsCurrent && { mapStack }),
+      panelState: panels,
+    });
+    const done: LaneOutcome = onRestore ? 'applied' : 'skipped';
+    return {
+      camera: await flight,
+      visual: visualIsCurrent ? done : 'superseded',
+      map: mapIsCurrent ? done : 'superseded',
+      panels: panels ? done : panelState ? 'superseded' : 'skipped',
+      succeeded: !this.#destroyed,
+    };
+  }
+
+  /** From now on the address follows the view. */
+  completeInitialRestore(): void {
+    if (!this.#restorePending) return;
+    this.#restorePending = false;
+    this.#scheduleUpdate();
+  }
+
+  /** The user changed something that a waiting shared view would set, and keeps it. */
+  claimRestoreLane(lane: RestoreLane, panelId: string | null = null): void {
+    if (!this.#restorePending) return;
+    const { panels } = this.#authority;
+    if (lane === 'panel') {
+      if (panelId) panels.set(panelId, (panels.get(panelId) ?? 0) + 1);
+    } else if (lane === 'visual' || lane === 'map') {
+      this.#authority[lane] += 1;
+    }
+  }
+
+  /** Gives the camera back at once when a shared view is being flown to: the globe ignores the user until then. */
+  cancelCameraFlight(): void {
+    if (this.#flight) this.#options.cancelOwnedNavigation?.();
+  }
+
+  setLayerStateProvider(read: (() => LayerState | null) | null): void {
+    this.#readLayerState = read;
+  }
+
+  setPanelStateProvider(read: (() => PanelState | null) | null): void {
+    this.#readPanelState = read;
+  }
+
+  setStyleParamStateProvider(read: ((styleId: string) => StyleParams | null) | null): void {
+    this.#readStyleParams = read;
+  }
+
+  onLayerStateChange(): void {
+    this.#scheduleUpdate();
+  }
+
+  onPanelStateChange(panelId: string | null = null): void {
+    if (panelId) this.claimRestoreLane('panel', panelId);
+    this.#scheduleUpdate();
+  }
+
+  onStyleChange(style: string): void {
+    this.#settings = { ...this.#settings, style };
+    this.#scheduleUpdate();
+  }
+
+  onToggleChange(bloom: boolean, sharpen: boolean, published: PublishedSettings = {}): void {
+    const last = this.#settings;
+    const percent = (value: unknown, max: number, otherwise: number) =>
+      Number.isFinite(value) ? roundWithin(value as number, 0, max) : otherwise;
+    const { scopeTerminusPct, detectionAllocation } = published;
+    this.#settings = {
+      ...last,
+      bloom,
+      sharpen,
+      bloomIntensity: ofSameType(published.bloomIntensity, last.bloomIntensity),
+      bloomVersion: ofSameType(published.bloomVersion, last.bloomVersion),
+      sharpenIntensity: ofSameType(published.sharpenIntensity, last.sharpenIntensity),
+      hudVariant: ofSameType(published.hudVariant, last.hudVariant),
+      hudVisible: ofSameType(published.hudVisible, last.hudVisible),
+      detectionMode: ofSameType(published.detectionMode, last.detectionMode).toUpperCase(),
+      detectionDensity: ofSameType(published.detectionDensity, last.detectionDensity),
+      detectionAllocation: detectionAllocation ? normalizeLabelStrategy(detectionAllocation) : last.detectionAllocation,
+      detectionFadePct: percent(published.detectionFadePct, 40, last.detectionFadePct),
+      detectionOutsideOpacityPct: percent(published.detectionOutsideOpacityPct, 100, last.detectionOutsideOpacityPct),
+      celestialRing: ofSameType(published.celestialRingEnabled, last.celestialRing),
+      scopeEnabled: ofSameType(published.scopeEnabled, last.scopeEnabled),
+      scopeFeatherPct: percent(published.scopeFeatherPct, 100, last.scopeFeatherPct),
+      scopeTerminusPct:
+        scopeTerminusPct === undefined ? last.scopeTerminusPct : clampScopeTerminusPct(scopeTerminusPct),
+      mapStack: ofSameType(published.mapStack, last.mapStack),
+    };
+    this.#scheduleUpdate();
+  }
+
+  /** Puts a link to the present view on the clipboard, marked with the time; false when that failed. */
+  async copyLink({ nowMs = Date.now() } = {}): Promise<boolean> {
+    const params = this.#buildHashParams();
+    if (!params) return false;
+    params.set('at', String(Math.floor(nowMs / 1000)));
+    const { location, navigator } = this.#window;
+    try {
+      await navigator.clipboard.writeText(withHash(location.href, params));
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    clearTimeout(this.#timer);
+    const flight = this.#flight;
+    flight?.settle('destroyed');
+    if (flight && this.#isCurrent(flight)) this.#options.cancelOwnedNavigation?.();
+    for (const cleanup of this.#cleanups) cleanup();
+    this.#readLayerState = this.#readPanelState = this.#readStyleParams = null;
+  }
+
+  #scheduleUpdate(): void {
+    if (this.#destroyed || this.#restorePending) return;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.#updateHash(), SHARE_HASH_DEBOUNCE_MS);
+  }
+
+  #updateHash(): void {
+    clearTimeout(this.#timer);
+    const params = this.#restorePending ? null : this.#buildHashParams();
+    const { location, history } = this.#window;
+    if (params) history.replaceState(history.state, '', withHash(location.href, params));
+  }
+
+  #buildHashParams(): URLSearchParams | null {
+    const pose = this.#destroyed ? null : readPose(this.#viewer);
+    if (!pose) return null;
+    const view: SharedView = {
+      ...pose,
+      ...this.#settings,
+      styleParams: this.#readStyleParams?.(this.#settings.style) ?? null,
+      layerState: this.#readLayerState?.() ?? null,
+      panelState: this.#readPanelState?.() ?? null,
+    };
+    return writeShareHash(view);
+  }
+
+  /** Resolves with what became of the flight; never rejects. */
+  #flyTo(shared: CameraPose, navigationToken: unknown): Promise<CameraOutcome> | CameraOutcome {
+    if (!this.#isCurrent({ navigationToken })) return 'superseded';
+    const { camera } = this.#viewer;
+    const pose = toEngineView(reachablePose(shared));
+    return new Promise((resolve) => {
+      const flight: CameraFlight = {
+        navigationToken,
+        settle: (outcome) => {
+          if (this.#flight === flight) this.#flight = null;
+          resolve(outcome);
+        },
+      };
+      this.#flight = flight;
+      camera.flyTo({
+        ...pose,
+        duration: 3,
+        easingFunction: EasingFunction.CUBIC_IN_OUT,
+        complete: () => {
+          if (this.#flight !== flight || !this.#isCurrent(flight)) return flight.settle('superseded');
+          camera.setView(pose);
+          governorRequestRender('shared-view');
+          flight.settle('applied');
+        },
+        cancel: () => flight.settle('cancelled'),
+      });
+    });
+  }
+
+  #isCurrent({ navigationToken }: Pick<CameraFlight, 'navigationToken'>): boolean {
+    return this.#options.isNavigationCurrent?.(navigationToken) ?? true;
+  }
+}
+
+/** Null while the camera has no place on Earth. */
+function readPose({ camera }: GlobeViewer): CameraPose | null {
+  const { positionCartographic: position } = camera;
+  if (!position) return null;
+  const pose = {
+    lat: EngineMath.toDegrees(position.latitude),
+    lon: EngineMath.toDegrees(position.longitude),
+    alt: position.height,
+    heading: EngineMath.toDegrees(camera.heading),
+    pitch: EngineMath.toDegrees(camera.pitch),
+    roll: EngineMath.toDegrees(camera.roll),
+  };
+  return Object.values(pose).every(Number.isFinite) ? pose : null;
+}
+
+function toEngineView({ lat, lon, alt, heading, pitch, roll }: CameraPose) {
+  return {
+    destination: Cartesian3.fromDegrees(lon, lat, alt),
+    orientation: {
+      heading: EngineMath.toRadians(heading),
+      pitch: EngineMath.toRadians(pitch),
+      roll: EngineMath.toRadians(roll),
+    },
+  };
+}
+
+function withHash(address: string, params: URLSearchParams): string {
+  return `${address.split('#', 1)[0]}#${params}`;
+}
+
+/** The published value when it can stand in for the last one. */
+function ofSameType<T extends string | number | boolean>(value: T | undefined, last: T): T {
+  const usable = typeof value === 'number' ? Number.isFinite(value) : typeof value === typeof last;
+  return usable && typeof value === typeof last ? (value as T) : last;
+}

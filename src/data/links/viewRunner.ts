@@ -1,0 +1,80 @@
+import type { MapStackChoice, MapStackState } from '../../app/mapStacks/mapStackState.ts';
+import type { DataManager } from '../manager/dataManager.ts';
+
+export interface ViewRunnerOptions {
+  readonly dataManager: DataManager;
+  readonly mapStackController: {
+    getStacks(): readonly MapStackChoice[];
+    getState(): MapStackState;
+    setStack(id: string): Promise<unknown>;
+  };
+  /** Frees the camera from whatever it follows. */
+  readonly releaseCamera?: () => void;
+}
+
+/** What a tool reports; further fields tell the state after it ran. */
+export interface ViewToolResult {
+  readonly ok: boolean;
+  readonly action: string;
+  readonly error?: string | null;
+  readonly [field: string]: unknown;
+}
+
+/** The tools that an embedding page needs to choose layers and the map. */
+export function createViewRunner({ dataManager, mapStackController, releaseCamera }: ViewRunnerOptions) {
+  const tools: Record<string, (args: Record<string, unknown>) => Promise<Omit<ViewToolResult, 'action'>>> = {
+    set_layer_visibility: ({ layerId, enabled }) => setLayerVisibility(String(layerId ?? 'missing'), Boolean(enabled)),
+    set_map_stack: ({ stack }) => setMapStack(String(stack ?? 'missing')),
+    async stop_tracking() {
+      releaseCamera?.();
+      return { ok: true };
+    },
+    // Nothing draws marks yet, so none are left.
+    clear_annotations: async () => ({ ok: true }),
+  };
+
+  async function setLayerVisibility(layerId: string, enabled: boolean) {
+    const layer = dataManager.layers.get(layerId)?.module;
+    if (!layer) throw new Error(`Unknown data layer: ${layerId}`);
+    const { intentEpoch, promise } = dataManager._setEnabledWithIntent(layerId, enabled, { origin: 'tool' });
+    const reached = await promise;
+    const outcome = intentEpoch === null ? null : await dataManager._waitForVisibilityIntent(layerId, intentEpoch);
+
+    const lifecycle = dataManager.getLayerLifecycleState(layerId);
+    const state = {
+      layerId,
+      enabled: lifecycle?.enabled ?? false,
+      lifecycleState: lifecycle?.lifecycleState ?? 'disabled',
+      lifecycleUncertain: lifecycle?.uncertain ?? false,
+    };
+    if (outcome?.succeeded === false && outcome.cancellationReason) {
+      const { phase, cancellationReason, successorIntentEpoch, successorEnabled, successorOrigin } = outcome;
+      const successor = { successorIntentEpoch, successorEnabled, successorOrigin };
+      return { ok: false, cancelled: true, phase, cancellationReason, ...successor, ...state };
+    }
+    const settled = state.lifecycleState === (enabled ? 'enabled' : 'disabled') && !state.lifecycleUncertain;
+    if (reached === false || state.enabled !== enabled || !settled) {
+      return { ok: false, error: `Could not ${enabled ? 'enable' : 'disable'} the requested layer`, ...state };
+    }
+    return { ok: true, label: layer.name ?? layerId, ...state };
+  }
+
+  async function setMapStack(requested: string) {
+    const stacks = mapStackController.getStacks();
+    const stack = stacks.find(({ id }) => id === requested);
+    if (!stack) {
+      return { ok: false, error: `Unknown map stack: ${requested}`, available: stacks.map(({ id }) => id), requested };
+    }
+    if (stack.available) await mapStackController.setStack(requested);
+    const { activeId: activeStack, lastError } = mapStackController.getState();
+    const ok = activeStack === requested;
+    const refusal = stack.available ? lastError : stack.unavailableReason;
+    return { ok, error: ok ? null : (refusal ?? 'Map stack did not switch'), activeStack, requested };
+  }
+
+  return async function run(name: string, args: Record<string, unknown> = {}): Promise<ViewToolResult> {
+    const tool = Object.hasOwn(tools, name) ? tools[name] : undefined;
+    if (!tool) throw new Error(`Unknown ZLM tool: ${name}`);
+    return { action: name, ...(await tool(args)) } as ViewToolResult;
+  };
+}
