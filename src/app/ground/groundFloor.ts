@@ -189,6 +189,8 @@ export function createGroundFloor({ terrain, signal }: GroundFloorOptions) {
       collectCold(points, queue);
       if (!warming) void warmQueue();
     },
+
+    getDiagnostics: () => ({ meshPreferred, meshFloors: meshFloors.size, warming, waiting: queue.size }),
   });
 }
 

@@ -1,7 +1,7 @@
 import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid, type Scene } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { GroundFloor } from './groundFloor.ts';
-import { shownTileset } from './meshFloor.ts';
+import { type NotGround, shownTileset } from './meshFloor.ts';
 
 /** A sample serves an object that has moved no farther. */
 const REUSE_M = 50;
@@ -62,12 +62,12 @@ export function createGroundSnap({ groundFloor, now = Date.now }: GroundSnapOpti
     return sample.heightM;
   }
 
-  function sampleSurface(scene: Scene, surface: Cartesian3, excluded?: () => object[] | undefined): number | null {
+  function sampleSurface(scene: Scene, surface: Cartesian3, excluded?: () => NotGround | undefined): number | null {
     if (shownTileset(scene)?.tilesLoaded === false) return null;
     windowSamples += 1;
     try {
       const place = Cartographic.fromCartesian(surface, Ellipsoid.WGS84, scratchPlace);
-      const heightM = scene.sampleHeight(place, excluded?.());
+      const heightM = scene.sampleHeight(place, excluded?.() as object[]);
       return heightM !== undefined && heightM >= LOWEST_GROUND_M ? heightM : null;
     } catch {
       return null;
@@ -83,7 +83,7 @@ export function createGroundSnap({ groundFloor, now = Date.now }: GroundSnapOpti
       { scene }: Pick<GlobeViewer, 'scene'>,
       key: string,
       position: Cartesian3,
-      excluded?: () => object[] | undefined,
+      excluded?: () => NotGround | undefined,
     ): number | null {
       const surface = Ellipsoid.WGS84.scaleToGeodeticSurface(position, scratchSurface);
       if (!surface || !Number.isFinite(surface.x + surface.y + surface.z)) return null;

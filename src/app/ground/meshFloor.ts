@@ -7,9 +7,11 @@ const MAX_VIEWER_DISTANCE_M = 15_000;
 /** Each sample draws a small picture of its own. */
 const MAX_SAMPLES_PER_CALL = 40;
 
+/** What doesn't count as ground: scene objects, or the ids that picking them gives. */
+export type NotGround = readonly unknown[];
+
 export interface MeshSampling {
-  /** Scene objects, or pick ids, that don't count as ground. */
-  excludeObjects?: object[];
+  excludeObjects?: NotGround;
   /** Cells far from here are left out. */
   viewerLat?: number | null;
   viewerLon?: number | null;
@@ -67,7 +69,7 @@ export function createMeshFloor({ groundFloor, signal, eventTarget = window }: M
         if (seen.has(cell)) continue;
         seen.add(cell);
         try {
-          const height = scene.sampleHeight(Cartographic.fromDegrees(lon, lat, 0, scratch), excludeObjects);
+          const height = scene.sampleHeight(Cartographic.fromDegrees(lon, lat, 0, scratch), excludeObjects as object[]);
           samples += 1;
           if (height !== undefined) groundFloor.reportValidatedMeshFloorCell(lat, lon, height);
         } catch {
