@@ -6,6 +6,7 @@ import subsetFont from 'subset-font';
 import type { Plugin } from 'vite';
 
 const FONT = 'material-symbols/material-symbols-outlined.woff2';
+const SOURCE = /(?<!\.test)\.(html|css|ts)$/;
 /** Any word alone between quotes or tags may be an icon's name. A false find costs some 120 bytes. */
 const WORD = /["'`>]\s*([a-z0-9_]{2,})\s*["'`<]/g;
 
@@ -14,59 +15,61 @@ const WORD = /["'`>]\s*([a-z0-9_]{2,})\s*["'`<]/g;
  * writes its name, in markup, style or script; as the font comes with the style, that name is never seen as text.
  */
 export function iconFont(): Plugin {
-  let root = '';
-  let cut: { icons: string; url: Promise<string> } | undefined;
-  let findIcons: Promise<(words: Iterable<string>) => string> | undefined;
+  let sources = '';
+  let findIcons: Promise<(text: string) => string[]> | undefined;
+  let cut: { icons: string; url: Promise<string>; stylesheet: string } | undefined;
 
   return {
     name: 'icon-font',
     enforce: 'pre',
-    configResolved(config) {
-      root = config.root;
+    configResolved({ root }) {
+      sources = join(root, 'src');
     },
     transform: {
       filter: { id: /\.css/, code: FONT },
-      async handler(code) {
-        const font = readFileSync(join(root, 'node_modules', FONT));
-        const words = new Set<string>();
-        for (const file of pageSources(join(root, 'src'))) {
-          this.addWatchFile(file);
-          for (const [, word] of readFileSync(file, 'utf8').matchAll(WORD)) words.add(word!);
-        }
+      async handler(code, id) {
+        const font = readFileSync(join(sources, '../node_modules', FONT));
         findIcons ??= iconFinder(font);
-        const icons = (await findIcons)(words);
-        if (icons !== cut?.icons) cut = { icons, url: cutFont(font, icons) };
+        const icons = (await findIcons)(readSources(sources)).join('');
+        if (icons !== cut?.icons) cut = { icons, url: cutFont(font, icons), stylesheet: id.split('?')[0]! };
         return code.replace(FONT, await cut.url);
       },
+    },
+    /** Cuts the font anew when a file comes to name an icon that it lacks. */
+    async hotUpdate({ type, file, modules, read }) {
+      if (!cut || !findIcons || type === 'delete' || !file.startsWith(sources) || !SOURCE.test(file)) return;
+      const icons = (await findIcons)(await read());
+      if (icons.every((icon) => cut!.icons.includes(icon))) return;
+      return [...modules, ...(this.environment.moduleGraph.getModulesByFile(cut.stylesheet) ?? [])];
     },
   };
 }
 
-function pageSources(folder: string): string[] {
+function readSources(folder: string): string {
   return readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .filter((name) => /\.(html|css|ts)$/.test(name) && !name.endsWith('.test.ts'))
-    .sort()
-    .map((name) => join(folder, name));
+    .filter((name) => SOURCE.test(name))
+    .map((name) => readFileSync(join(folder, name), 'utf8'))
+    .join('\n');
 }
 
-/** Gives the characters of the icons among some words: the font draws an icon's name as one glyph. */
-async function iconFinder(woff2: Buffer): Promise<(words: Iterable<string>) => string> {
+/** Finds the characters of the icons that a text names: the font draws an icon's name as one glyph. */
+async function iconFinder(woff2: Buffer): Promise<(text: string) => string[]> {
   const face = new harfbuzz.Face(new harfbuzz.Blob(await convert(woff2, 'truetype')));
   const font = new harfbuzz.Font(face);
   const characters = new Map<number | undefined, string>();
   for (const code of face.collectUnicodes()) characters.set(font.nominalGlyph(code), String.fromCodePoint(code));
 
-  return (words) => {
-    const icons = new Set<string>();
-    for (const word of words) {
-      const text = new harfbuzz.Buffer();
-      text.addText(word);
-      text.guessSegmentProperties();
-      harfbuzz.shape(font, text);
-      const glyphs = text.getGlyphInfos();
-      if (glyphs.length === 1) icons.add(characters.get(glyphs[0]!.codepoint) ?? '');
-    }
-    return [...icons].sort().join('');
+  const iconNamed = (word: string) => {
+    const text = new harfbuzz.Buffer();
+    text.addText(word);
+    text.guessSegmentProperties();
+    harfbuzz.shape(font, text);
+    const [glyph, ...others] = text.getGlyphInfos();
+    return others.length === 0 ? characters.get(glyph?.codepoint) : undefined;
+  };
+  return (text) => {
+    const words = new Set([...text.matchAll(WORD)].map(([, word]) => word!));
+    return [...new Set([...words].map(iconNamed))].filter((icon) => icon !== undefined).sort();
   };
 }
 
