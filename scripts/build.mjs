@@ -13,6 +13,7 @@ export function buildPage() {
     'scripts',
     'src',
     'contract',
+    'packs',
     'public',
   ]);
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === sources) return;
