@@ -1,3 +1,4 @@
+import type { WebSocket } from 'ws';
 import type { Clock } from './clock.ts';
 
 /**
@@ -8,8 +9,12 @@ export interface WorldService {
   readonly name: string;
   /** Server settings that lead to this stand-in, each with the path that its address ends in. */
   readonly settings: Readonly<Record<string, string>>;
+  /** Provider keys with which this stand-in lets callers in, by their names in the settings. */
+  readonly keys?: Readonly<Record<string, string>>;
   /** `path` begins after the service's own root. */
   handle(request: Request, path: string, world: World): Response | Promise<Response>;
+  /** For services that push: a caller has opened a socket. */
+  connect?(socket: WebSocket, path: string, world: World): void;
 }
 
 export interface World {

@@ -1,0 +1,34 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { readSettings } from '../server/settings.ts';
+import { startServer } from '../server/startServer.ts';
+import { startWorld } from './worldServer.ts';
+
+// What the page saves or the server keeps is simulated too, and goes when the program ends.
+const folder = mkdtempSync(join(tmpdir(), 'zelmora-world-'));
+const world = await startWorld({ port: Number(process.env.ZLM_WORLD_PORT) || 0 });
+
+const { PORT, ZLM_HOST, ZLM_ALLOWED_HOSTS } = process.env;
+const settings = readSettings(
+  { ...world.settings, PORT, ZLM_HOST, ZLM_ALLOWED_HOSTS, ZLM_CACHE_FOLDER: join(folder, 'cache') },
+  join(folder, '.env'),
+);
+const server = await startServer(settings, { dev: process.argv.includes('--dev') });
+
+console.log(`Zelmora runs at ${server.url}, over a simulated Earth at ${world.url}
+
+Make a service misbehave:  curl ${world.url}/world/faults -d '{"service":"esri-imagery","fault":{"kind":"hang"}}'
+Let it recover:            curl ${world.url}/world/faults -d '{"service":"esri-imagery","fault":null}'
+See who was asked:         curl ${world.url}/world/requests`);
+
+let isEnding = false;
+for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+  process.on(signal, async () => {
+    if (isEnding) return;
+    isEnding = true;
+    await Promise.all([server.close(), world.close()]);
+    rmSync(folder, { recursive: true, force: true });
+    process.exit(0);
+  });
+}
