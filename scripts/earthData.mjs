@@ -8,7 +8,7 @@ import { PNG } from 'pngjs';
 import { inlandShares, readNaturalEarth } from '../world/earth/naturalEarth.ts';
 
 const [heightsPath, riversPath] = process.argv.slice(2);
-const target = 'world/earth/data';
+const target = 'world/earth/packs';
 writeFileSync(`${target}/elevation.png`, elevationPicture(readFileSync(heightsPath)));
 writeFileSync(`${target}/rivers.json`, JSON.stringify(rivers(riversPath)));
 writeFileSync(`${target}/lakes.json`, JSON.stringify(lakes()));

@@ -58,7 +58,7 @@ let heights: { width: number; height: number; metres: Float32Array } | undefined
 /** Every ten minutes of arc, from 180° W and 90° N; scripts/earthData.mjs says how they are coded. */
 function stored() {
   if (!heights) {
-    const { width, height, data } = PNG.sync.read(readFileSync(new URL('./data/elevation.png', import.meta.url)));
+    const { width, height, data } = PNG.sync.read(readFileSync(new URL('./packs/elevation.png', import.meta.url)));
     heights = {
       width,
       height,

@@ -269,7 +269,7 @@ const RIVERS_NEAR_THE_START = [
 ];
 
 function readData(name: string): unknown {
-  return JSON.parse(readFileSync(new URL(`./data/${name}`, import.meta.url), 'utf8'));
+  return JSON.parse(readFileSync(new URL(`./packs/${name}`, import.meta.url), 'utf8'));
 }
 
 function once<T>(make: () => T): () => T {
