@@ -68,7 +68,11 @@ export interface HudContext {
     readonly source?: string | null;
     readonly count?: number | null;
   }[];
-  readonly feedProvenance: { readonly overall: string | null; readonly layers: readonly unknown[]; readonly note: string | null };
+  readonly feedProvenance: {
+    readonly overall: string | null;
+    readonly layers: readonly unknown[];
+    readonly note: string | null;
+  };
   readonly location?: string;
   readonly center?: { readonly lat: number; readonly lon: number };
   readonly observations?: readonly string[];

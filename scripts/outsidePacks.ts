@@ -68,7 +68,9 @@ const Collection = v.object({
       // Their letter case has changed over the years.
       properties: v.pipe(
         v.record(v.string(), v.unknown()),
-        v.transform((tags) => Object.fromEntries(Object.entries(tags).map(([key, value]) => [key.toLowerCase(), value]))),
+        v.transform((tags) =>
+          Object.fromEntries(Object.entries(tags).map(([key, value]) => [key.toLowerCase(), value])),
+        ),
       ),
       geometry: v.nullable(
         v.variant('type', [
@@ -119,7 +121,10 @@ function simplified(ring: readonly LonLat[]): LonLat[] {
   const last = ring.length - 1;
   const kept = new Set([0, last]);
   const middle = farthest(ring, 0, last).index;
-  const open: [from: number, to: number][] = [[0, middle], [middle, last]];
+  const open: [from: number, to: number][] = [
+    [0, middle],
+    [middle, last],
+  ];
   while (open.length > 0) {
     const [from, to] = open.pop()!;
     kept.add(from);

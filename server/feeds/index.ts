@@ -1,4 +1,23 @@
+import { adsbdb } from './adsbdb.ts';
 import type { Feed } from './feed.ts';
+import { flights } from './flights.ts';
+import { hudSummary } from './hudSummary.ts';
+import { military } from './military.ts';
+import { weatherEffects } from './openMeteo.ts';
+import { overpass } from './overpass.ts';
+import { regionalBrief } from './regionalBrief.ts';
+import { terrainHeights } from './terrainHeights.ts';
+import { tilesToken } from './tilesToken.ts';
 
 /** Every feed of the server, one line each. */
-export const FEEDS: readonly Feed[] = [];
+export const FEEDS: readonly Feed[] = [
+  overpass,
+  terrainHeights,
+  weatherEffects,
+  regionalBrief,
+  hudSummary,
+  tilesToken,
+  flights,
+  military,
+  adsbdb,
+];

@@ -1,5 +1,10 @@
 import { readFile, realpath } from 'node:fs/promises';
-import { PROVIDER_KEY_NAMES, PROVIDER_KEYS, type ProviderKeyName } from '../../contract/keySetupCore.ts';
+import {
+  PROVIDER_KEY_NAMES,
+  PROVIDER_KEYS,
+  type ProviderKeyName,
+  type ProviderKeyStatus,
+} from '../../contract/keySetupCore.ts';
 import { editEnvText } from '../files/editEnvText.ts';
 import { writeFileAtomically } from '../files/writeFileAtomically.ts';
 import { readJsonBody } from '../http/body.ts';
@@ -40,7 +45,7 @@ export function createSetupRoutes({ settings, onSaved }: SetupRoutesOptions): re
 
 /** Tells about every provider, never a key itself. */
 function describeKeys({ keys, externalKeys }: Settings) {
-  const rows = PROVIDER_KEYS.map(({ hidden, ...row }) => {
+  const rows = PROVIDER_KEYS.map(({ hidden, ...row }): ProviderKeyStatus => {
     const names = row.envVars as readonly ProviderKeyName[];
     const set = names.every((name) => keys[name]);
     // A half-set pair stays open, so that its other half can be added.

@@ -1,0 +1,123 @@
+import { gunzipSync } from 'node:zlib';
+import * as v from 'valibot';
+import type { MilitaryTrack, ReadsbAircraft } from '../../contract/flights.ts';
+import type { Point } from '../http/query.ts';
+import { type Kept, SECOND_MS, STALE_MS, type UpstreamAnswer } from '../upstream/upstream.ts';
+import type { FeedServices } from './feed.ts';
+
+/** The community network adsb.lol, which runs the receiver software readsb. */
+
+export interface ReadsbPicture {
+  /** Milliseconds since 1970: when the picture was taken. */
+  readonly takenAt: number;
+  /** Each with a position, and once. */
+  readonly aircraft: readonly ReadsbAircraft[];
+}
+
+type Services = Pick<FeedServices, 'settings' | 'upstream'>;
+
+export const CIRCLE_NAUTICAL_MILES = 250;
+
+export function aircraftRound({ settings, upstream }: Services, { lat, lon }: Point): Promise<Kept<ReadsbPicture>> {
+  // Pages that look at the same country share one call.
+  const centre = `${lat.toFixed(1)}/${lon.toFixed(1)}`;
+  return upstream.get({
+    url: `${settings.addresses.adsbLol}/v2/point/${centre}/${CIRCLE_NAUTICAL_MILES}`,
+    freshMs: 10 * SECOND_MS,
+    staleMs: STALE_MS.moving,
+    timeLimitMs: 4 * SECOND_MS,
+    read: readPicture,
+  });
+}
+
+export function militaryAircraft({ settings, upstream }: Services): Promise<Kept<ReadsbPicture>> {
+  return upstream.get({
+    url: `${settings.addresses.adsbLol}/v2/mil`,
+    freshMs: 10 * SECOND_MS,
+    staleMs: STALE_MS.moving,
+    read: readPicture,
+  });
+}
+
+const number = v.fallback(v.optional(v.number()), undefined);
+const text = v.fallback(v.optional(v.string()), undefined);
+
+/** Wrong details are left out; without an address or a position the aircraft is. */
+const Aircraft = v.object({
+  hex: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.nonEmpty()),
+  lat: v.pipe(v.number(), v.minValue(-90), v.maxValue(90)),
+  lon: v.pipe(v.number(), v.minValue(-180), v.maxValue(180)),
+  flight: text,
+  alt_baro: v.fallback(v.optional(v.union([v.number(), v.literal('ground')])), undefined),
+  alt_geom: number,
+  gs: number,
+  track: number,
+  baro_rate: number,
+  seen_pos: number,
+  seen: number,
+  category: text,
+  t: text,
+  r: text,
+  ownOp: text,
+});
+
+/** Wrong questions are answered 200 too, but without a list. */
+const Picture = v.object({ ac: v.array(v.unknown()), now: v.number() });
+
+function readPicture(answer: UpstreamAnswer): ReadsbPicture {
+  const { ac, now } = v.parse(Picture, answer.json());
+  const aircraft = new Map<string, ReadsbAircraft>();
+  for (const candidate of ac) {
+    const row = v.safeParse(Aircraft, candidate);
+    if (row.success && !aircraft.has(row.output.hex)) aircraft.set(row.output.hex, row.output);
+  }
+  return { takenAt: Math.min(now, answer.receivedAt), aircraft: [...aircraft.values()] };
+}
+
+/** Where an aircraft has been today; null when nobody has heard it. */
+export async function traceOf(services: Services, hex: string): Promise<MilitaryTrack | null> {
+  // The long file is written now and then, the short one all the time.
+  const parts = await Promise.allSettled(['full', 'recent'].map((part) => readTraceFile(services, hex, part)));
+  const [long, short] = parts.map((part) => (part.status === 'fulfilled' ? part.value.value : null));
+  if (long && short) return joinTraces(long, short);
+  if (long || short) return long ?? short ?? null;
+  for (const part of parts) if (part.status === 'rejected') throw part.reason;
+  return null;
+}
+
+function readTraceFile({ settings, upstream }: Services, hex: string, part: string) {
+  return upstream.get({
+    url: `${settings.addresses.adsbLolTraces}/${hex.slice(-2)}/trace_${part}_${hex}.json`,
+    freshMs: 30 * SECOND_MS,
+    staleMs: STALE_MS.moving,
+    timeLimitMs: 7 * SECOND_MS,
+    accept: [404],
+    read: (answer) => (answer.status === 404 ? null : readTrace(answer.bytes)),
+  });
+}
+
+const TraceRow = v.tuple([v.number(), v.number(), v.number(), v.union([v.number(), v.literal('ground')])]);
+const Trace = v.object({ timestamp: v.number(), trace: v.array(v.unknown()) });
+
+const MAX_TRACE_BYTES = 32 * 1024 ** 2;
+
+function readTrace(bytes: Uint8Array): MilitaryTrack {
+  // The files are stored packed, and not always said to be.
+  const isPacked = bytes[0] === 0x1f && bytes[1] === 0x8b;
+  const json = Buffer.from(isPacked ? gunzipSync(bytes, { maxOutputLength: MAX_TRACE_BYTES }) : bytes).toString('utf8');
+  const { timestamp, trace } = v.parse(Trace, JSON.parse(json));
+  const rows = trace.flatMap((row) => {
+    const result = v.safeParse(TraceRow, row);
+    return result.success ? [result.output] : [];
+  });
+  return { timestamp, trace: rows.sort((a, b) => a[0] - b[0]) };
+}
+
+function joinTraces(long: MilitaryTrack, short: MilitaryTrack): MilitaryTrack {
+  const shift = short.timestamp - long.timestamp;
+  const end = long.trace.at(-1)?.[0] ?? Number.NEGATIVE_INFINITY;
+  const newer = short.trace
+    .map(([after, lat, lon, altitude]) => [after + shift, lat, lon, altitude] as const)
+    .filter(([after]) => after > end);
+  return { timestamp: long.timestamp, trace: [...long.trace, ...newer] };
+}

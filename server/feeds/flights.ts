@@ -1,0 +1,139 @@
+import {
+  AIRCRAFT_AGGREGATOR,
+  type Flights,
+  type FlightTrack,
+  type MilitaryTrack,
+  type ReadsbAircraft,
+  type StateVector,
+} from '../../contract/flights.ts';
+import { HttpError } from '../http/httpError.ts';
+import { type Point, readPoint } from '../http/query.ts';
+import { SECOND_MS } from '../upstream/upstream.ts';
+import { UpstreamError } from '../upstream/upstreamError.ts';
+import { aircraftRound, CIRCLE_NAUTICAL_MILES, type ReadsbPicture, traceOf } from './adsbLol.ts';
+import type { Feed } from './feed.ts';
+import { readAddress } from './military.ts';
+import { createOpenSky, type OpenSkyAuth } from './openSky.ts';
+
+/** Civil aircraft: the whole world from OpenSky or, when that refuses, those round the view from the aggregator. */
+export const flights: Feed = (services) => {
+  const openSky = createOpenSky(services);
+
+  async function getFlights(point: Point | null): Promise<Response> {
+    const world = await openSky.getStates().catch((error: unknown) => asUpstreamError(error));
+    const failure = world instanceof UpstreamError ? world : world.failure;
+    // A passing fault is no reason to let the rest of the world vanish for a minute.
+    if (!(world instanceof UpstreamError) && failure?.fault !== 'refused') return answerWorld(world.value);
+    if (point) {
+      const region = await aircraftRound(services, point).catch(() => null);
+      if (region) return answerRegion(region.value, failure!);
+    }
+    if (!(world instanceof UpstreamError)) return answerWorld(world.value);
+    throw tellRefusal(world, openSky.auth);
+  }
+
+  return [
+    {
+      method: 'GET',
+      path: '/api/flights',
+      handle(request) {
+        const query = new URL(request.url).searchParams;
+        return getFlights(query.has('lat') || query.has('lon') ? readPoint(query) : null);
+      },
+    },
+    {
+      method: 'GET',
+      path: '/api/flights/track',
+      timeLimitMs: 8 * SECOND_MS,
+      async handle(request) {
+        const address = readAddress(new URL(request.url).searchParams.get('icao24'));
+        const track = await openSky.getTrack(address).catch(async (error) => {
+          const trace = await traceOf(services, address).catch(() => null);
+          if (trace) return lastFlight(trace);
+          throw error;
+        });
+        if (!track?.path.length) throw new HttpError(404, 'Nobody has heard this aircraft lately.');
+        return Response.json(track);
+      },
+    },
+  ];
+};
+
+const answerWorld = (flights: Flights) =>
+  Response.json(flights, {
+    headers: { 'x-flight-source': 'OpenSky Network', 'x-flight-coverage': 'worldwide upstream snapshot' },
+  });
+
+function answerRegion({ takenAt, aircraft }: ReadsbPicture, failure: UpstreamError): Response {
+  const time = takenAt / 1000;
+  const flights: Flights = { time: Math.floor(time), states: aircraft.map((craft) => toStateVector(craft, time)) };
+  const coverage = `regional fallback, ${CIRCLE_NAUTICAL_MILES} nautical miles around the view: ${reasonOf(failure)}`;
+  return Response.json(flights, { headers: { 'x-flight-source': AIRCRAFT_AGGREGATOR, 'x-flight-coverage': coverage } });
+}
+
+function reasonOf({ status }: UpstreamError): string {
+  if (status === 429) return "OpenSky's credits are used up";
+  if (status === 401 || status === 400) return 'OpenSky refused the credentials';
+  return status === 403 ? 'OpenSky refuses this server' : 'OpenSky does not answer';
+}
+
+const METRES_PER_FOOT = 0.3048;
+const MPS_PER_KNOT = 0.514444;
+const CATEGORIES = ['A1', 'A2', 'A3', 'A4', 'A5', 'A6', 'A7', 'B1', 'B2', 'B3', 'B4', '', 'B6'];
+
+function toStateVector(craft: ReadsbAircraft, time: number): StateVector {
+  const { hex, flight, lat, lon, alt_baro, alt_geom, gs, track, baro_rate, seen_pos, seen, category } = craft;
+  const times = (value: number | undefined, factor: number) => (value === undefined ? null : rounded(value * factor));
+  const index = category ? CATEGORIES.indexOf(category) : -1;
+  return [
+    hex,
+    flight?.trim() || null,
+    null,
+    rounded(time - (seen_pos ?? 0)),
+    rounded(time - (seen ?? 0)),
+    lon,
+    lat,
+    alt_baro === 'ground' ? null : times(alt_baro, METRES_PER_FOOT),
+    alt_baro === 'ground',
+    times(gs, MPS_PER_KNOT),
+    track ?? null,
+    times(baro_rate, METRES_PER_FOOT / 60),
+    null,
+    times(alt_geom, METRES_PER_FOOT),
+    null,
+    null,
+    null,
+    index < 0 ? null : index + 2,
+  ];
+}
+
+const rounded = (value: number) => Math.round(value * 100) / 100;
+
+/** A trace holds the whole day: its last part without a long silence is the flight under way. */
+function lastFlight({ timestamp, trace }: MilitaryTrack): FlightTrack {
+  const silenceS = 30 * 60;
+  const start = trace.findLastIndex(([after], i) => after - (trace[i - 1]?.[0] ?? Number.NEGATIVE_INFINITY) > silenceS);
+  return {
+    path: trace.slice(start).map(([after, lat, lon, altitude]) => {
+      const isOnGround = altitude === 'ground';
+      return [timestamp + after, lat, lon, isOnGround ? null : rounded(altitude * METRES_PER_FOOT), null, isOnGround];
+    }),
+  };
+}
+
+function asUpstreamError(error: unknown): UpstreamError {
+  if (error instanceof UpstreamError) return error;
+  throw error;
+}
+
+function tellRefusal(failure: UpstreamError, { mode, reason }: OpenSkyAuth): Error {
+  const { status = 0, retryAfterMs, message } = failure;
+  const isDenied = [400, 401, 403].includes(status);
+  if (!isDenied && status !== 429) return failure;
+  const headers: Record<string, string> = {
+    'x-opensky-auth-mode-used': mode,
+    ...(isDenied && { 'x-opensky-auth-reason': reason }),
+    'retry-after': String(Math.ceil((retryAfterMs || 60_000) / 1000)),
+  };
+  return new HttpError(isDenied ? 401 : 429, message, { headers, cause: failure });
+}

@@ -1,0 +1,18 @@
+import { HttpError } from './httpError.ts';
+
+/** A number from the query within its limits; anything else is the caller's mistake. */
+export function readNumber(query: URLSearchParams, name: string, least: number, most: number): number {
+  const text = query.get(name)?.trim();
+  const value = text ? Number(text) : Number.NaN;
+  if (value >= least && value <= most) return value;
+  throw new HttpError(400, `"${name}" must be a number from ${least} to ${most}.`);
+}
+
+export interface Point {
+  readonly lat: number;
+  readonly lon: number;
+}
+
+export function readPoint(query: URLSearchParams, latName = 'lat', lonName = 'lon'): Point {
+  return { lat: readNumber(query, latName, -90, 90), lon: readNumber(query, lonName, -180, 180) };
+}
