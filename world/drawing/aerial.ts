@@ -115,6 +115,7 @@ const PARCELS: Partial<Record<LandUse, { tint: Colour; opacity: number; roofs: n
   homes: { tint: [139, 136, 118], opacity: 0.42, roofs: 15 },
   shops: { tint: [146, 142, 134], opacity: 0.65, roofs: 14 },
   industry: { tint: [154, 150, 141], opacity: 0.7, roofs: 14 },
+  military: { tint: [146, 142, 118], opacity: 0.55, roofs: 6 },
   school: { tint: [128, 136, 98], opacity: 0.5, roofs: 6 },
   park: { tint: [106, 122, 76], opacity: 0.5, roofs: 4 },
 };

@@ -1,12 +1,12 @@
 import { availableParallelism } from 'node:os';
 import { Worker } from 'node:worker_threads';
 import type { TileId } from '../earth/mercator.ts';
-import type { Picture, Result } from './earthWorker.ts';
+import type { Answer, Question, TaskName, Tasks } from './earthWorker.ts';
 
-/** Pictures are drawn beside the main thread, since a view needs some hundred at once. */
-const WORKERS = Math.min(4, Math.max(1, availableParallelism() - 2));
+/** The pictures that can be had of a tile. */
+export type Picture = Exclude<TaskName, 'heights'>;
+
 const MOST_BYTES = 64 * 2 ** 20;
-
 const cache = new Map<string, Promise<Uint8Array<ArrayBuffer>>>();
 let cachedBytes = 0;
 
@@ -15,11 +15,11 @@ export function pictureOfEarth(picture: Picture, tile: TileId): Promise<Uint8Arr
   const key = `${picture}/${tile.z}/${tile.x}/${tile.y}`;
   let bytes = cache.get(key);
   if (!bytes) {
-    bytes = draw(picture, tile);
+    bytes = askEarth(picture, tile);
     bytes.then(
       ({ length }) => {
         cachedBytes += length;
-        dropOldest();
+        return dropOldest();
       },
       () => cache.delete(key),
     );
@@ -38,43 +38,54 @@ async function dropOldest(): Promise<void> {
   }
 }
 
-interface Painter {
-  readonly worker: Worker;
-  readonly waiting: Map<number, { resolve(bytes: Uint8Array<ArrayBuffer>): void; reject(error: Error): void }>;
-}
+/** Whoever knows the Earth works beside the main thread, since a view needs some hundred pictures at once. */
+const MOST_WORKERS = Math.min(4, Math.max(1, availableParallelism() - 2));
 
 /** Node runs no TypeScript in a worker unless told to, not even when the program itself was started with a loader. */
 const START = `import(${JSON.stringify(import.meta.resolve('tsx/esm/api'))}).then(({ tsImport }) =>
   tsImport('./earthWorker.ts', ${JSON.stringify(import.meta.url)}))`;
 
-const painters: Painter[] = [];
-let lastId = 0;
-
-function draw(picture: Picture, tile: TileId): Promise<Uint8Array<ArrayBuffer>> {
-  let painter = painters.find(({ waiting }) => !waiting.size);
-  if (!painter && painters.length < WORKERS) painter = openPainter();
-  painter ??= painters.reduce((a, b) => (b.waiting.size < a.waiting.size ? b : a));
-  const id = ++lastId;
-  painter.worker.postMessage({ id, picture, tile });
-  return new Promise((resolve, reject) => painter.waiting.set(id, { resolve, reject }));
+interface Helper {
+  readonly worker: Worker;
+  readonly waiting: Map<number, { resolve(value: unknown): void; reject(error: Error): void }>;
 }
 
-function openPainter(): Painter {
-  const worker = new Worker(START, { eval: true, execArgv: [] });
-  const painter: Painter = { worker, waiting: new Map() };
-  const fail = (error: Error) => {
-    painters.splice(painters.indexOf(painter), 1);
-    for (const { reject } of painter.waiting.values()) reject(error);
-  };
-  worker.on('message', (result: Result) => {
-    const caller = painter.waiting.get(result.id);
-    painter.waiting.delete(result.id);
-    if ('error' in result) caller?.reject(new Error(result.error));
-    else caller?.resolve(result.bytes);
+const helpers: Helper[] = [];
+let lastId = 0;
+
+/** Asks the simulated Earth something that takes a while to find out. */
+export function askEarth<Name extends TaskName>(
+  task: Name,
+  argument: Parameters<Tasks[Name]>[0],
+): Promise<ReturnType<Tasks[Name]>> {
+  const least = helpers.reduce<Helper | undefined>(
+    (a, b) => (a && a.waiting.size <= b.waiting.size ? a : b),
+    undefined,
+  );
+  // A new helper takes seconds to learn the Earth; it pays only for a crowd.
+  const helper = !least || (least.waiting.size > 3 && helpers.length < MOST_WORKERS) ? startHelper() : least;
+  const question: Question = { id: ++lastId, task, argument };
+  return new Promise((resolve, reject) => {
+    helper.waiting.set(question.id, { resolve: resolve as (value: unknown) => void, reject });
+    helper.worker.postMessage(question);
   });
-  worker.on('error', fail);
-  // Nobody has to close the world before the program can end.
+}
+
+function startHelper(): Helper {
+  const worker = new Worker(START, { eval: true, execArgv: [] });
+  const helper: Helper = { worker, waiting: new Map() };
+  worker.on('message', (answer: Answer) => {
+    const caller = helper.waiting.get(answer.id);
+    helper.waiting.delete(answer.id);
+    if ('error' in answer) caller?.reject(new Error(answer.error));
+    else caller?.resolve(answer.value);
+  });
+  worker.on('error', (error) => {
+    helpers.splice(helpers.indexOf(helper), 1);
+    for (const { reject } of helper.waiting.values()) reject(error as Error);
+  });
+  // The program may end without telling the helpers.
   worker.unref();
-  painters.push(painter);
-  return painter;
+  helpers.push(helper);
+  return helper;
 }

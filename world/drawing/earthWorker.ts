@@ -1,11 +1,23 @@
 import { parentPort } from 'node:worker_threads';
 import { encode } from 'jpeg-js';
+import { PNG } from 'pngjs';
 import type { TileId } from '../earth/mercator.ts';
+import { elevationM, geoidM } from '../earth/terrain.ts';
+import { isLand } from '../earth/water.ts';
 import { drawAerial } from './aerial.ts';
 import { Canvas } from './canvas.ts';
+import { drawStreetMap } from './streetMap.ts';
+import { terrainMesh } from './terrainMesh.ts';
+import { vectorTile } from './vectorTile.ts';
 
 const jpeg = ({ pixels, size }: Canvas) =>
-  encode({ data: Buffer.from(pixels.buffer), width: size, height: size }, 82).data;
+  new Uint8Array(encode({ data: Buffer.from(pixels.buffer), width: size, height: size }, 82).data);
+
+function png({ pixels, size }: Canvas): Uint8Array<ArrayBuffer> {
+  const picture = new PNG({ width: size, height: size });
+  picture.data = Buffer.from(pixels.buffer);
+  return new Uint8Array(PNG.sync.write(picture, { colorType: 2, filterType: 0, deflateLevel: 4 }));
+}
 
 function missing(): Canvas {
   const canvas = new Canvas(256);
@@ -13,29 +25,49 @@ function missing(): Canvas {
   return canvas;
 }
 
+/** What can be asked of the simulated Earth, each by one argument. */
 const TASKS = {
   /** A JPEG of the Earth from above. */
   aerial: (tile: TileId) => jpeg(drawAerial(tile)),
+  /** A PNG of the street map. */
+  streetMap: (tile: TileId) => png(drawStreetMap(tile)),
+  vector: vectorTile,
+  /** Its tiles are counted in degrees, from the south pole. */
+  terrain: ({ z, x, y }: TileId) => terrainMesh(z, x, y),
   /** What stands in for tiles that don't exist. */
   missing: () => jpeg(missing()),
+  heights,
 };
 
-export type Picture = keyof typeof TASKS;
+export type Tasks = typeof TASKS;
+export type TaskName = keyof Tasks;
 
-export interface Task {
+export interface Question {
   readonly id: number;
-  readonly picture: Picture;
-  readonly tile: TileId;
+  readonly task: TaskName;
+  readonly argument: unknown;
 }
-export type Result =
-  { readonly id: number; readonly bytes: Uint8Array<ArrayBuffer> } | { readonly id: number; readonly error: string };
+export type Answer = { readonly id: number; readonly value: unknown } | { readonly id: number; readonly error: string };
 
-parentPort?.on('message', ({ id, picture, tile }: Task) => {
-  let result: Result;
+parentPort?.on('message', ({ id, task, argument }: Question) => {
+  let answer: Answer;
   try {
-    result = { id, bytes: new Uint8Array(TASKS[picture](tile)) };
+    answer = { id, value: (TASKS[task] as (argument: unknown) => unknown)(argument) };
   } catch (error) {
-    result = { id, error: error instanceof Error ? (error.stack ?? error.message) : String(error) };
+    answer = { id, error: error instanceof Error ? (error.stack ?? error.message) : String(error) };
   }
-  parentPort!.postMessage(result);
+  parentPort!.postMessage(answer);
 });
+
+export interface GroundHeight {
+  /** `null` at sea. */
+  readonly elevationM: number | null;
+  readonly geoidM: number;
+}
+
+function heights(places: readonly { lat: number; lon: number }[]): GroundHeight[] {
+  return places.map(({ lat, lon }) => ({
+    elevationM: isLand(lat, lon) ? elevationM(lat, lon) : null,
+    geoidM: geoidM(lat, lon),
+  }));
+}

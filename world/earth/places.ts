@@ -35,6 +35,33 @@ export function placesNear({ z, x, y }: TileId, leastPopulation = 0): Place[] {
 }
 let index: Flatbush | undefined;
 
+/**
+ * The places whose names a map of this scale has room for, also those just outside the tile. A name gives way to a
+ * greater town near by, wherever the tiles' borders lie.
+ */
+export function placesToName({ z, x, y }: TileId): Place[] {
+  const [across, down] = [0.5 * 2 ** -z, 0.16 * 2 ** -z];
+  const least = z < 4 ? 3_000_000 : z < 6 ? 400_000 : z < 8 ? 60_000 : z < 10 ? 8_000 : 0;
+  all ??= pointsOf(allPlaces());
+  const within = (left: number, top: number, right: number, bottom: number, most: number) =>
+    all!.search(left, top, right, bottom, (i) => i < most && allPlaces()[i]!.population >= least);
+  const size = 2 ** -z;
+  return within(x * size - across, y * size - down, (x + 1) * size + across, (y + 1) * size + down, Infinity)
+    .filter((i) => {
+      const place = allPlaces()[i]!;
+      return !within(place.x - across, place.y - down, place.x + across, place.y + down, i).length;
+    })
+    .map((i) => allPlaces()[i]!);
+}
+let all: Flatbush | undefined;
+
+function pointsOf(places: readonly Place[]): Flatbush {
+  const points = new Flatbush(places.length);
+  for (const { x, y } of places) points.add(x, y);
+  points.finish();
+  return points;
+}
+
 /** Tells for any spot near a tile how densely it is built: 0 open land, 0.2 the first streets, 0.8 and more the centre of a great city. */
 export function townDensityNear(tile: TileId): (x: number, y: number) => number {
   const near = placesNear(tile);

@@ -8,9 +8,12 @@ import type { Path } from './water.ts';
  * The land is laid out in squares of about half a kilometre, eight cells each way, on one net that bends gently and
  * lies round the whole globe. What a square is used for depends on its place alone.
  */
-export type LandUse = 'centre' | 'homes' | 'shops' | 'industry' | 'school' | 'park' | 'pond' | 'field' | 'wild';
+export type LandUse =
+  'centre' | 'homes' | 'shops' | 'industry' | 'school' | 'park' | 'pond' | 'military' | 'field' | 'wild';
 
 export interface Parcel {
+  /** The same in every tile that the parcel touches. */
+  readonly id: number;
   readonly use: LandUse;
   /** 0 to 1: tells one field from the next. */
   readonly shade: number;
@@ -57,7 +60,7 @@ export function townPlan(tile: TileId, detail: TownDetail): TownPlan {
       const square = squareAt(column, row, net, densityAt);
       const corners = netPoints(square, net, tile, detail.sideStreets ? 1 : 4);
       if (isAway(corners.points)) continue;
-      addParcels(plan.parcels, square, corners);
+      addParcels(plan.parcels, square, net, corners);
       addBorderStreets(plan.streets, square, corners, net, densityAt);
       if (detail.sideStreets) addSideStreets(plan.streets, square, corners);
       if (detail.buildings) addBuildings(plan, square, corners);
@@ -122,12 +125,17 @@ function squareAt(column: number, row: number, { cells }: Net, densityAt: Densit
   const y = ((row + 0.5) * CELLS) / cells;
   const density = densityAt(x, y);
   const wrapped = wrap(column, cells);
-  return { column, row, density, shade: chance(wrapped, row, 5), use: useOf(density, chance(wrapped, row, 6), x, y) };
+  const use = isBarracks(wrapped, row, density) ? 'military' : useOf(density, chance(wrapped, row, 6), x, y);
+  return { column, row, density, shade: chance(wrapped, row, 5), use };
 }
 
 type DensityAt = (x: number, y: number) => number;
 
 const wrap = (column: number, cells: number) => column & (cells / CELLS - 1);
+
+/** Now and then, some two kilometres near a town belong to the army. */
+const isBarracks = (column: number, row: number, density: number) =>
+  density > 0.02 && density < 0.5 && chance(column >> 4, row >> 4, 71) < 0.12 && column % 16 < 5 && row % 16 < 4;
 
 function useOf(density: number, luck: number, x: number, y: number): LandUse {
   // Quarters fray at their edges.
@@ -208,17 +216,18 @@ function isAway(points: Float64Array): boolean {
   return west > 1 + margin || east < -margin || north > 1 + margin || south < -margin;
 }
 
-function addParcels(parcels: Parcel[], { column, row, use, shade }: Square, net: NetPoints): void {
+function addParcels(parcels: Parcel[], { column, row, use, shade }: Square, { cells }: Net, points: NetPoints): void {
+  const id = 4 * (row * (cells / CELLS) + wrap(column, cells));
   if (use !== 'field') {
-    parcels.push({ use, shade, path: net.outline() });
+    parcels.push({ id, use, shade, path: points.outline() });
     return;
   }
   const strips = [1, 2, 2, 4][Math.floor(shade * 4)]!;
   const across = chance(column, row, 8) < 0.5;
   for (let strip = 0; strip < strips; strip++) {
     const [from, to] = [(strip * CELLS) / strips, ((strip + 1) * CELLS) / strips];
-    const path = across ? net.rectangle(0, from, CELLS, to) : net.rectangle(from, 0, to, CELLS);
-    parcels.push({ use, shade: chance(column * 4 + strip, row, 9), path });
+    const path = across ? points.rectangle(0, from, CELLS, to) : points.rectangle(from, 0, to, CELLS);
+    parcels.push({ id: id + strip, use, shade: chance(column * 4 + strip, row, 9), path });
   }
 }
 
@@ -269,7 +278,7 @@ function addSideStreets(streets: Street[], square: Square, net: NetPoints): void
       add(across, line, luck < 0.1 ? 4 : 0, luck > 0.9 ? 4 : CELLS);
     }
     if (density > 0.14) add(!across, 4, 0, CELLS);
-  } else if (use === 'industry' || use === 'shops') {
+  } else if (use === 'industry' || use === 'shops' || use === 'military') {
     add(shade < 0.5, 4, 0, CELLS);
   }
 }
@@ -404,12 +413,12 @@ function addBuildings(
           plant(i + 0.2 + 0.25 * tree, j + (luck(i + tree, j, 61) < 0.5 ? 0.14 : 1.86), 0.055);
       }
     }
-  } else if (use === 'industry' || use === 'shops' || use === 'school') {
-    const size = use === 'school' ? 2 : 4;
+  } else if (use === 'industry' || use === 'shops' || use === 'school' || use === 'military') {
+    const size = use === 'school' || use === 'military' ? 2 : 4;
     for (let i = 0; i < CELLS; i += size) {
       for (let j = 0; j < CELLS; j += size) {
         const chosen = luck(i, j, 62);
-        if (chosen < (use === 'school' ? 0.55 : 0.12)) continue;
+        if (chosen < (size === 2 ? 0.55 : 0.12)) continue;
         const [u, v] = [i + size / 2, j + size / 2];
         add('hall', 9, chosen, u, v, size * (0.45 + 0.2 * luck(i, j, 63)), size * (0.3 + 0.3 * luck(i, j, 64)));
       }

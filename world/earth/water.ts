@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import GeoJSONVT from 'geojson-vt';
-import { feature } from 'topojson-client';
+import { feature, mesh } from 'topojson-client';
 import type { GeometryCollection, Topology } from 'topojson-specification';
 import { Coverage } from './coverage.ts';
 import { metresPerWorld, type TileId, xOfLongitude, yOfLatitude } from './mercator.ts';
@@ -21,6 +21,9 @@ export const landIn = (tile: TileId): Path[] => pathsIn(land(), tile).map(({ pat
 export const lakesIn = (tile: TileId): Path[] => pathsIn(lakes(), tile).map(({ path }) => path);
 export const riversIn = (tile: TileId): River[] =>
   pathsIn(rivers(), tile).map(({ tags, path }) => ({ name: tags.name as string, widthM: tags.widthM as number, path }));
+
+/** Borders between countries. */
+export const bordersIn = (tile: TileId): Path[] => pathsIn(borders(), tile).map(({ path }) => path);
 
 /**
  * How much of the few hundred metres round a place is land. Half is the shore.
@@ -159,6 +162,14 @@ function unrolled(ring: GeoJSON.Position[]): GeoJSON.Position[] {
   if (turns) result.push([result.at(-1)![0]!, -90], [result[0]![0]!, -90], result[0]!);
   return result;
 }
+
+const borders = once(() => {
+  const topology = createRequire(import.meta.url)('world-atlas/countries-10m.json') as Topology;
+  return indexed(
+    mesh(topology, topology.objects.countries as GeometryCollection, (a, b) => a !== b),
+    1,
+  );
+});
 
 const lakes = once(() => indexed(readData('lakes.json') as GeoJSON.GeoJSON, 1));
 

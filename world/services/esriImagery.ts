@@ -1,5 +1,6 @@
 import { pictureOfEarth } from '../drawing/earthPainter.ts';
 import type { WorldService } from '../service.ts';
+import { tileAt } from './tileAddress.ts';
 
 const LEVELS = 24;
 /** Finer tiles don't exist; the real service answers with one grey picture there, which the globe engine knows to skip. */
@@ -43,12 +44,9 @@ export const esriImagery: WorldService = {
   async handle(_, path) {
     const [, tile] = path.split('/MapServer');
     if (tile === '' || tile === '/') return Response.json(DESCRIPTION);
-    const [z, y, x] = (/^\/tile\/(\d+)\/(\d+)\/(\d+)$/.exec(tile ?? '') ?? []).slice(1).map(Number);
-    if (z === undefined || z >= LEVELS || x! >= 2 ** z || y! >= 2 ** z) return new Response(null, { status: 404 });
-    const picture =
-      z > FINEST
-        ? await pictureOfEarth('missing', { z: 0, x: 0, y: 0 })
-        : await pictureOfEarth('aerial', { z, x: x!, y: y! });
+    const wanted = tileAt(tile ?? '', /^\/tile\/(?<z>\d+)\/(?<y>\d+)\/(?<x>\d+)$/, LEVELS - 1);
+    if (!wanted) return new Response(null, { status: 404 });
+    const picture = await pictureOfEarth(wanted.z > FINEST ? 'missing' : 'aerial', wanted);
     return new Response(picture, { headers: { 'content-type': 'image/jpeg', 'cache-control': 'max-age=86400' } });
   },
 };
