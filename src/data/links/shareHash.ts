@@ -1,3 +1,4 @@
+import { clamp } from '../../lib/clamp.ts';
 import { resolveLabelDensitySetting } from '../../overlay/labels/labelDensity.ts';
 import { normalizeLabelStrategy } from '../../overlay/labels/labelQuotas.ts';
 import { decodeLayerStateParams, encodeLayerStateParams, type LayerState } from '../layerState/layerStateCodec.ts';
@@ -131,9 +132,9 @@ export function writeShareHash(view: SharedView): URLSearchParams {
     lat: view.lat.toFixed(4),
     lon: view.lon.toFixed(4),
     alt: whole(view.alt),
-    heading: whole(view.heading),
+    heading: wholeTurn(view.heading),
     pitch: whole(view.pitch),
-    roll: whole(view.roll),
+    roll: wholeTurn(view.roll),
     style: VIEW_LINK_STYLE_TOKENS[view.style] ?? 'normal',
     bloom: flag(view.bloom),
     sharpen: flag(view.sharpen),
@@ -310,12 +311,13 @@ function wrapDegrees(degrees: number): number {
   return Math.abs(degrees) <= 180 ? degrees : ((((degrees + 180) % 360) + 360) % 360) - 180;
 }
 
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value));
-}
-
 function whole(value: number): string {
   return String(Math.round(value));
+}
+
+/** The engine calls a level camera 0 or nearly 360. */
+function wholeTurn(degrees: number): string {
+  return String(Math.round(degrees) % 360);
 }
 
 function flag(on: boolean): string {

@@ -61,7 +61,7 @@ export interface ShareApplyResult {
 export type CameraOutcome = 'applied' | 'superseded' | 'cancelled' | 'skipped' | 'destroyed';
 type LaneOutcome = 'applied' | 'skipped' | 'superseded';
 
-/** The visual settings as they are published; a field of the wrong type changes nothing. */
+/** The visual settings as they are published; what is left out stays as it was. */
 export type PublishedSettings = Partial<{
   bloomIntensity: number;
   bloomVersion: number;
@@ -229,30 +229,18 @@ export class ShareLinkManager {
   }
 
   onToggleChange(bloom: boolean, sharpen: boolean, published: PublishedSettings = {}): void {
-    const last = this.#settings;
-    const percent = (value: unknown, max: number, otherwise: number) =>
-      Number.isFinite(value) ? roundWithin(value as number, 0, max) : otherwise;
-    const { scopeTerminusPct, detectionAllocation } = published;
+    const { celestialRingEnabled, ...others } = published;
+    const usable = Object.entries(others).filter(([, value]) => value !== undefined && !Number.isNaN(value));
+    const settings = { ...this.#settings, ...Object.fromEntries(usable), bloom, sharpen };
     this.#settings = {
-      ...last,
-      bloom,
-      sharpen,
-      bloomIntensity: ofSameType(published.bloomIntensity, last.bloomIntensity),
-      bloomVersion: ofSameType(published.bloomVersion, last.bloomVersion),
-      sharpenIntensity: ofSameType(published.sharpenIntensity, last.sharpenIntensity),
-      hudVariant: ofSameType(published.hudVariant, last.hudVariant),
-      hudVisible: ofSameType(published.hudVisible, last.hudVisible),
-      detectionMode: ofSameType(published.detectionMode, last.detectionMode).toUpperCase(),
-      detectionDensity: ofSameType(published.detectionDensity, last.detectionDensity),
-      detectionAllocation: detectionAllocation ? normalizeLabelStrategy(detectionAllocation) : last.detectionAllocation,
-      detectionFadePct: percent(published.detectionFadePct, 40, last.detectionFadePct),
-      detectionOutsideOpacityPct: percent(published.detectionOutsideOpacityPct, 100, last.detectionOutsideOpacityPct),
-      celestialRing: ofSameType(published.celestialRingEnabled, last.celestialRing),
-      scopeEnabled: ofSameType(published.scopeEnabled, last.scopeEnabled),
-      scopeFeatherPct: percent(published.scopeFeatherPct, 100, last.scopeFeatherPct),
-      scopeTerminusPct:
-        scopeTerminusPct === undefined ? last.scopeTerminusPct : clampScopeTerminusPct(scopeTerminusPct),
-      mapStack: ofSameType(published.mapStack, last.mapStack),
+      ...settings,
+      celestialRing: celestialRingEnabled ?? settings.celestialRing,
+      detectionMode: settings.detectionMode.toUpperCase(),
+      detectionAllocation: normalizeLabelStrategy(settings.detectionAllocation),
+      detectionFadePct: roundWithin(settings.detectionFadePct, 0, 40),
+      detectionOutsideOpacityPct: roundWithin(settings.detectionOutsideOpacityPct, 0, 100),
+      scopeFeatherPct: roundWithin(settings.scopeFeatherPct, 0, 100),
+      scopeTerminusPct: clampScopeTerminusPct(settings.scopeTerminusPct),
     };
     this.#scheduleUpdate();
   }
@@ -370,10 +358,4 @@ function toEngineView({ lat, lon, alt, heading, pitch, roll }: CameraPose) {
 
 function withHash(address: string, params: URLSearchParams): string {
   return `${address.split('#', 1)[0]}#${params}`;
-}
-
-/** The published value when it can stand in for the last one. */
-function ofSameType<T extends string | number | boolean>(value: T | undefined, last: T): T {
-  const usable = typeof value === 'number' ? Number.isFinite(value) : typeof value === typeof last;
-  return usable && typeof value === typeof last ? (value as T) : last;
 }

@@ -149,6 +149,16 @@ export class ShareRestoreCoordinator {
     return this.#layerState?.cancelPendingShareTracking(reason, { clearSelection: true }) === true;
   }
 
+  getDiagnostics() {
+    return {
+      restoring: this.#resolveRestore !== null,
+      shareState: this.#shareState,
+      layerSource: this.#layerState?.source ?? null,
+      layerState: this.#layerState?.getDurableState() ?? null,
+      layerResults: this.#layerState?.lastRestoreResults ?? [],
+    };
+  }
+
   destroy(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;

@@ -1,4 +1,5 @@
 import type { MapStackId } from '../../app/mapStacks/mapStackState.ts';
+import { clamp } from '../../lib/clamp.ts';
 import { createDefaultLayerState, encodeLayerStateParams } from '../layerState/layerStateCodec.ts';
 import { REGISTERED_LAYER_IDS } from '../layerState/registry.ts';
 import { VIEW_LINK_STYLE_TOKENS } from './shareHash.ts';
@@ -303,10 +304,6 @@ function whole(value: number): number {
 
 function toFourDecimals(degrees: number): number {
   return Number(degrees.toFixed(4)) + 0;
-}
-
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value));
 }
 
 function deepFreeze<T>(value: T): T {
