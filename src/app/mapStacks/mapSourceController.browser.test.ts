@@ -1,0 +1,171 @@
+import { Event as EngineEvent, GeographicTilingScheme, type ImageryProvider } from '@cesium/engine';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { createGlobeViewer } from '../viewer/globeViewer.ts';
+import { createBuiltInImagery } from './imageryProviders.ts';
+import { MapSourceController } from './mapSourceController.ts';
+import type { MapSource } from './mapSources.ts';
+import type { MapStackState } from './mapStackState.ts';
+
+let viewer: GlobeViewer;
+let controller: MapSourceController;
+
+beforeAll(() => {
+  document.body.innerHTML = `
+    <div id="globe-container" style="width: 300px; height: 200px"></div>
+    <div id="globe-credits"></div>`;
+  viewer = createGlobeViewer({
+    container: document.querySelector<HTMLElement>('#globe-container')!,
+    creditContainer: document.querySelector<HTMLElement>('#globe-credits')!,
+  });
+});
+afterEach(() => controller.destroy());
+afterAll(() => viewer.destroy());
+
+/** Imagery whose tiles come, fail or stay away as told. */
+function createImagery(tile: () => Promise<unknown>) {
+  const tilingScheme = new GeographicTilingScheme();
+  const provider = {
+    tilingScheme,
+    rectangle: tilingScheme.rectangle,
+    tileWidth: 256,
+    tileHeight: 256,
+    minimumLevel: 0,
+    maximumLevel: 3,
+    errorEvent: new EngineEvent(),
+    requestImage: tile,
+  };
+  return provider as unknown as ImageryProvider;
+}
+
+const picture = () => Promise.resolve(Object.assign(document.createElement('canvas'), { width: 256, height: 256 }));
+
+function source(id: string, details: Partial<MapSource>): MapSource {
+  return { descriptor: { id, label: id.toUpperCase(), shortLabel: id, kind: id, requiresIon: false }, ...details };
+}
+
+function control(sources: MapSource[], options: { builtIn?: boolean } = {}) {
+  const states: MapStackState[] = [];
+  const errors: string[] = [];
+  const ends = vi.fn();
+  controller = new MapSourceController(viewer, {
+    registry: {
+      defaultId: sources[0]!.descriptor.id,
+      unknownId: 'photoreal',
+      recoveryId: null,
+      state: {},
+      sources,
+      ...(options.builtIn && { builtInImagery: createBuiltInImagery }),
+    },
+    onChange: (state) => states.push(state),
+    onError: (message) => errors.push(message),
+  });
+  controller.subscribe(ends);
+  return { states, errors, ends, told: () => states.map(({ status, activeId }) => `${status} ${activeId}`) };
+}
+
+const shownImagery = () => {
+  const { imageryLayers } = viewer;
+  return Array.from({ length: imageryLayers.length }, (_, i) => imageryLayers.get(i).imageryProvider);
+};
+
+test('the newest switch wins, and what was built is kept', async () => {
+  const [first, second] = [createImagery(picture), createImagery(picture)];
+  const buildFirst = vi.fn(async () => first);
+  const { ends, told } = control([source('a', { imagery: buildFirst }), source('b', { imagery: async () => second })]);
+
+  const overtaken = controller.setStack('a');
+  await controller.setStack('b');
+  await overtaken;
+  expect(shownImagery()).toEqual([second]);
+  expect(told()).toEqual(['switching a', 'switching a', 'ready b']);
+  expect(ends).toHaveBeenCalledOnce();
+
+  await controller.setStack('a', { silent: true });
+  expect(shownImagery()).toEqual([first]);
+  expect(buildFirst).toHaveBeenCalledOnce();
+  expect(told()).toHaveLength(3);
+});
+
+test('falls back when imagery cannot be built, and when its tiles fail', async () => {
+  const good = createImagery(picture);
+  const failing = createImagery(() => Promise.reject(new Error('refused')));
+  const { errors, told } = control([
+    source('unbuilt', {
+      imagery: () => Promise.reject(new Error('no answer')),
+      constructionFallback: { id: 'good', message: 'using good' },
+    }),
+    source('failing', {
+      imagery: async () => failing,
+      tileFailureFallback: { id: 'good', threshold: 2, message: 'tiles failed; using good' },
+    }),
+    source('good', { imagery: async () => good }),
+  ]);
+
+  expect(await controller.setStack('unbuilt')).toMatchObject({
+    activeId: 'good',
+    switchOrigin: 'automatic',
+    lastError: 'using good',
+  });
+  expect(told()).toEqual(['switching unbuilt', 'ready good']);
+
+  await controller.setStack('failing');
+  await vi.waitFor(() => expect(told().slice(2)).toEqual(['switching good', 'ready failing', 'error good']), 10_000);
+  expect(shownImagery()).toEqual([good]);
+  expect(errors).toEqual(['using good', 'tiles failed; using good']);
+});
+
+test('there is a globe even when no host answers, and it returns to the stack that comes back', async () => {
+  let alive = false;
+  const { errors } = control(
+    [
+      source('slow', { imagery: () => new Promise(() => {}) }),
+      source('dead', {
+        imagery: () => (alive ? Promise.resolve(createImagery(picture)) : Promise.reject(new Error('no answer'))),
+      }),
+    ],
+    { builtIn: true },
+  );
+
+  void controller.setStack('slow');
+  await vi.waitFor(() => expect(shownImagery()).toHaveLength(1));
+  const [builtIn] = shownImagery();
+  expect(viewer.scene.globe.show).toBe(true);
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const state = await controller.setStack('dead');
+  expect(state?.lastError).toBe('no answer; showing the built-in map');
+  expect(shownImagery()).toEqual([builtIn]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(errors).toHaveLength(4);
+  alive = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  expect(shownImagery()).not.toEqual([builtIn]);
+  expect(controller.getState()).toMatchObject({ activeId: 'dead', lastError: null });
+});
+
+test('gives up on a host that falls silent while it is shown', async () => {
+  const silent = createImagery(() => Promise.reject(new Error('gone')));
+  const { errors, told } = control([source('silent', { imagery: async () => silent })], { builtIn: true });
+  await controller.setStack('silent');
+  await vi.waitFor(() => expect(told().at(-1)).toBe('error silent'), 10_000);
+  expect(errors.at(-1)).toBe('SILENT tile requests failed; showing the built-in map');
+  expect(shownImagery()).not.toEqual([silent]);
+});
+
+test('unavailable stacks change nothing; a destroyed controller does nothing', async () => {
+  const { errors, told } = control([
+    source('a', { imagery: async () => createImagery(picture) }),
+    source('photoreal', { available: false, unavailableReason: 'Needs a key' }),
+  ]);
+  await controller.setStack('unheard-of');
+  expect(errors).toEqual(['Needs a key']);
+  expect(told()).toEqual([]);
+
+  controller.destroy();
+  await controller.setStack('a');
+  expect(shownImagery()).toEqual([]);
+  expect(controller.getImageryHostTileset()).toBeNull();
+  expect(() => control([source('x', { constructionFallback: { id: 'x', message: '' } })])).toThrow('fallback cycle');
+});

@@ -1,0 +1,468 @@
+import { type Cesium3DTileset, ImageryLayer, type ImageryProvider, type TileProviderError } from '@cesium/engine';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { seemsDead } from '../../engine/tileRequests.ts';
+import { createStackCreditDisplay, type StackCreditDisplay } from '../credits/dataCredits.ts';
+import {
+  acquireImageryComparison,
+  type ImageryComparisonHold,
+  type ImageryComparisonOptions,
+} from './imageryComparison.ts';
+import { indexSources, type MapSource, type MapSourceRegistry } from './mapSources.ts';
+import type { MapStack, MapStackChoice, MapStackState } from './mapStackState.ts';
+import type { TerrainResult } from './terrainProviders.ts';
+
+/** A globe that stays empty for so long gets the built-in picture. */
+const EMPTY_AT_MOST_MS = 300;
+const FIRST_RETURN_MS = 30_000;
+const LAST_RETURN_MS = 5 * 60_000;
+
+export interface MapSourceControllerOptions {
+  registry: MapSourceRegistry;
+  initialStack?: string;
+  onChange?: ((state: MapStackState) => void) | null;
+  /** Told everything that goes wrong, in words for the user. */
+  onError?: ((message: string, stack: MapStack | null) => void) | null;
+  requestRender?: (reason: string) => void;
+  createImageryLayer?: (provider: ImageryProvider) => ImageryLayer;
+}
+
+interface ImageryResult {
+  readonly provider: ImageryProvider;
+  /** The stack whose imagery it really is. */
+  readonly effectiveId: string;
+  readonly fallbackMessage: string | null;
+}
+
+type SwitchOrigin = MapStackState['switchOrigin'];
+
+/**
+ * Switches the viewer between map stacks. Each switch has a generation, and only the newest may change what is shown.
+ * What was built once is kept, so switching back is instant.
+ */
+export class MapSourceController {
+  readonly #viewer: GlobeViewer;
+  readonly #registry: MapSourceRegistry;
+  readonly #sources: ReadonlyMap<string, MapSource>;
+  readonly #requestRender: (reason: string) => void;
+  readonly #createImageryLayer: (provider: ImageryProvider) => ImageryLayer;
+  readonly #credit: StackCreditDisplay;
+  readonly #lifetime = new AbortController();
+  readonly #subscribers = new Set<(state: MapStackState) => void>();
+
+  readonly #imagery = new Map<string, Promise<ImageryResult>>();
+  readonly #terrains = new Map<string, Promise<TerrainResult>>();
+  readonly #tilesets = new Map<string, Promise<Cesium3DTileset>>();
+  readonly #addedTilesets = new Set<Cesium3DTileset>();
+  readonly #disposed = new WeakSet<object>();
+
+  #onChange: MapSourceControllerOptions['onChange'];
+  #onError: MapSourceControllerOptions['onError'];
+  #activeId: string;
+  #generation = 0;
+  #origin: SwitchOrigin = 'manual';
+  #switching = false;
+  #lastError: string | null = null;
+  #base: { readonly provider: ImageryProvider; readonly layer: ImageryLayer } | null = null;
+  #builtIn: Promise<ImageryProvider | undefined> | undefined;
+  #standsIn = false;
+  #stopWatching = () => {};
+  #terrainId: string | null = null;
+  #returnTimer: ReturnType<typeof setTimeout> | undefined;
+  #returnMs = FIRST_RETURN_MS;
+  #missedTiles = false;
+
+  constructor(viewer: GlobeViewer, options: MapSourceControllerOptions) {
+    const { registry, initialStack, onChange = null, onError = null } = options;
+    this.#viewer = viewer;
+    this.#registry = registry;
+    this.#sources = indexSources(registry.sources);
+    this.#requestRender = options.requestRender ?? (() => viewer.scene.requestRender());
+    this.#createImageryLayer = options.createImageryLayer ?? ((provider) => new ImageryLayer(provider));
+    this.#credit = createStackCreditDisplay(viewer);
+    this.#onChange = onChange;
+    this.#onError = onError;
+    this.#activeId = initialStack && this.isStackAvailable(initialStack) ? initialStack : registry.defaultId;
+  }
+
+  getStack(id: string): MapStack | null {
+    return this.#sources.get(id)?.descriptor ?? null;
+  }
+
+  getStacks(): MapStackChoice[] {
+    return [...this.#sources.values()].map(({ descriptor, available, unavailableReason }) => ({
+      ...descriptor,
+      available: available !== false,
+      unavailableReason: available === false ? (unavailableReason ?? null) : null,
+    }));
+  }
+
+  isStackAvailable(id: string): boolean {
+    const source = this.#sources.get(id);
+    return source !== undefined && source.available !== false;
+  }
+
+  /** The 3D tiles now shown; pictures can be draped over them. */
+  getImageryHostTileset(): Cesium3DTileset | null {
+    return this.#destroyed ? null : (this.#knownTilesets().find(({ show }) => show) ?? null);
+  }
+
+  getActiveId(): string {
+    return this.#activeId;
+  }
+
+  getActiveStack(): MapStack | null {
+    return this.getStack(this.#activeId);
+  }
+
+  getSwitchGeneration(): number {
+    return this.#generation;
+  }
+
+  getSwitchOrigin(): SwitchOrigin {
+    return this.#origin;
+  }
+
+  getState(status: MapStackState['status'] = this.#switching ? 'switching' : 'ready'): MapStackState {
+    return {
+      ...this.#registry.state,
+      activeId: this.#activeId,
+      activeStack: this.getActiveStack(),
+      stacks: this.getStacks(),
+      status,
+      lastError: this.#lastError,
+      switchOrigin: this.#origin,
+    };
+  }
+
+  /** Calls the listener at the end of each switch that no newer one overtook. */
+  subscribe(listener: (state: MapStackState) => void): () => void {
+    if (typeof listener !== 'function') return () => {};
+    this.#subscribers.add(listener);
+    return () => {
+      this.#subscribers.delete(listener);
+    };
+  }
+
+  acquireImageryComparison(options?: ImageryComparisonOptions): ImageryComparisonHold {
+    return acquireImageryComparison(this, options);
+  }
+
+  /** Switches to a stack; `silent` keeps the switch from `onChange`. Null when no stack goes by that name. */
+  setStack(id: string, { silent = false } = {}): Promise<MapStackState | null> {
+    return this.#switchTo(id, silent, 'manual');
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#subscribers.clear();
+    this.#generation += 1;
+    this.#lifetime.abort();
+    this.#switching = false;
+    clearTimeout(this.#returnTimer);
+    this.#removeBase();
+    this.#credit.destroy();
+
+    const dispose = (built: object) => this.#dispose(built);
+    for (const result of this.#imagery.values()) result.then(({ provider }) => dispose(provider)).catch(() => {});
+    for (const result of this.#terrains.values()) {
+      result.then((built) => dispose('provider' in built ? built.provider : built.terrain)).catch(() => {});
+    }
+    for (const tileset of this.#addedTilesets) {
+      this.#viewer.scene.primitives.remove(tileset);
+      dispose(tileset);
+    }
+    for (const tileset of this.#tilesets.values()) tileset.then(dispose).catch(() => {});
+    for (const collection of [this.#imagery, this.#terrains, this.#tilesets, this.#addedTilesets]) collection.clear();
+    this.#onChange = this.#onError = null;
+  }
+
+  get #destroyed(): boolean {
+    return this.#lifetime.signal.aborted;
+  }
+
+  async #switchTo(id: string, silent: boolean, origin: SwitchOrigin): Promise<MapStackState | null> {
+    if (this.#destroyed) return this.getState();
+    const source = this.#sources.get(id) ?? this.#sources.get(this.#registry.unknownId);
+    if (!source) return null;
+    if (source.available === false) {
+      const { label } = source.descriptor;
+      this.#report(source.unavailableReason ?? `${label || 'This map stack'} is unavailable`, source.descriptor);
+      return this.getState();
+    }
+
+    const generation = ++this.#generation;
+    this.#origin = origin;
+    this.#switching = true;
+    this.#lastError = null;
+    clearTimeout(this.#returnTimer);
+    if (!silent) this.#publish('switching');
+
+    const status = await this.#tryStack(source, generation);
+    if (generation !== this.#generation) return this.getState();
+    this.#requestRender('map-stack');
+    if (!silent) this.#publish(status);
+    this.#switching = false;
+    for (const subscriber of [...this.#subscribers]) {
+      try {
+        subscriber(this.getState());
+      } catch (error) {
+        console.error('[MapSourceController] subscriber failed:', error);
+      }
+    }
+    return this.getState();
+  }
+
+  /** Shows the stack, else the recovery stack, else whatever the page has itself. */
+  async #tryStack(source: MapSource, generation: number): Promise<'ready' | 'error'> {
+    const { descriptor } = source;
+    try {
+      await this.#activate(source, generation);
+      return 'ready';
+    } catch (error) {
+      if (generation !== this.#generation) return 'error';
+      this.#report(messageOf(error), descriptor);
+    }
+    const { recoveryId } = this.#registry;
+    if (recoveryId !== null && recoveryId !== descriptor.id && this.isStackAvailable(recoveryId)) {
+      this.#origin = 'automatic';
+      const failure = this.#lastError;
+      try {
+        await this.#activate(this.#sources.get(recoveryId)!, generation);
+        if (generation === this.#generation) this.#lastError = failure;
+        return 'error';
+      } catch (error) {
+        if (generation !== this.#generation) return 'error';
+        this.#report(messageOf(error), descriptor);
+      }
+    }
+    if (this.#isEmpty() || this.#standsIn) await this.#standIn(descriptor, generation);
+    return 'error';
+  }
+
+  async #activate(source: MapSource, generation: number): Promise<void> {
+    const requestedId = source.descriptor.id;
+    const result = source.imagery
+      ? await this.#activateGlobe(source, generation)
+      : await this.#activateTileset(source, generation);
+    if (generation !== this.#generation) return;
+    this.#activeId = result?.effectiveId ?? requestedId;
+    if (this.#activeId !== requestedId) this.#origin = 'automatic';
+    if (result?.fallbackMessage) this.#report(result.fallbackMessage, source.descriptor);
+    this.#returnMs = FIRST_RETURN_MS;
+  }
+
+  async #activateTileset(source: MapSource, generation: number): Promise<undefined> {
+    const { id } = source.descriptor;
+    let { tileset } = source;
+    if (!tileset) {
+      if (!source.createTileset) throw new Error(`Missing 3D source: ${id}`);
+      tileset = await this.#once(this.#tilesets, id, (options) => source.createTileset!(options));
+      if (generation !== this.#generation) return;
+      if (!this.#addedTilesets.has(tileset)) {
+        tileset.show = false;
+        this.#viewer.scene.primitives.add(tileset);
+        this.#addedTilesets.add(tileset);
+      }
+    }
+    this.#removeBase();
+    this.#credit.show(source.credit);
+    this.#showSurface(tileset);
+  }
+
+  async #activateGlobe(source: MapSource, generation: number): Promise<ImageryResult | undefined> {
+    // The ground comes along with the pictures, so that the globe is laid out once.
+    void this.#terrainOf(source)?.catch(() => {});
+    const bridging = setTimeout(() => {
+      void this.#showBuiltIn(() => generation === this.#generation && this.#isEmpty());
+    }, EMPTY_AT_MOST_MS);
+    let result: ImageryResult;
+    try {
+      result = await this.#imageryOf(source);
+    } finally {
+      clearTimeout(bridging);
+    }
+    if (generation !== this.#generation) return undefined;
+
+    const effective = this.#sources.get(result.effectiveId)!;
+    this.#showBase(result.provider);
+    this.#credit.show(effective.credit);
+    this.#watchTiles(effective, result.provider, generation);
+    this.#showSurface(null);
+    this.#activeId = result.effectiveId;
+
+    if (effective.terrain && effective.terrain.id !== this.#terrainId) {
+      const terrain = await this.#terrainOf(effective)!;
+      if (generation !== this.#generation) return undefined;
+      if ('terrain' in terrain) this.#viewer.scene.setTerrain(terrain.terrain);
+      else this.#viewer.terrainProvider = terrain.provider;
+      this.#terrainId = effective.terrain.id;
+    }
+    return result;
+  }
+
+  #imageryOf(source: MapSource, visited: readonly string[] = []): Promise<ImageryResult> {
+    const { id } = source.descriptor;
+    if (visited.includes(id)) return Promise.reject(new Error('Map source fallback cycle'));
+    return this.#once(this.#imagery, id, async (options) => {
+      try {
+        const provider = await source.imagery!(options);
+        if (this.#destroyed) this.#dispose(provider);
+        return { provider, effectiveId: id, fallbackMessage: null };
+      } catch (error) {
+        const fallback = source.constructionFallback;
+        if (this.#destroyed || !fallback || !this.isStackAvailable(fallback.id)) throw error;
+        const result = await this.#imageryOf(this.#sources.get(fallback.id)!, [...visited, id]);
+        return { ...result, fallbackMessage: fallback.message };
+      }
+    });
+  }
+
+  #terrainOf({ terrain }: MapSource): Promise<TerrainResult> | undefined {
+    return terrain && this.#once(this.#terrains, terrain.id, (options) => terrain.create(options));
+  }
+
+  /** Builds something once for everybody; after a failure the next asker tries again. */
+  #once<T>(cache: Map<string, Promise<T>>, id: string, build: (options: { signal: AbortSignal }) => Promise<T>) {
+    const known = cache.get(id);
+    if (known) return known;
+    const { signal } = this.#lifetime;
+    const building = (async () => {
+      signal.throwIfAborted();
+      return build({ signal });
+    })();
+    cache.set(id, building);
+    building.catch(() => {
+      if (cache.get(id) === building) cache.delete(id);
+    });
+    return building;
+  }
+
+  #watchTiles(source: MapSource, provider: ImageryProvider, generation: number): void {
+    this.#stopWatching();
+    if (!provider.errorEvent) return;
+    const fallback = source.tileFailureFallback;
+    let failures = 0;
+    let settled = false;
+    this.#stopWatching = provider.errorEvent.addEventListener((error?: TileProviderError) => {
+      if (settled || generation !== this.#generation || this.#base?.provider !== provider) return;
+      if (navigator.onLine === false) {
+        this.#drawAnewWhenOnline();
+        return;
+      }
+      const retries = error?.timesRetried;
+      failures = Math.max(failures, Number.isInteger(retries) && retries! >= 0 ? retries! : 0) + 1;
+      if (fallback && failures >= fallback.threshold) {
+        settled = true;
+        void this.#fallBack(fallback).finally(() => {
+          settled = false;
+        });
+      } else if (!fallback && seemsDead(provider)) {
+        settled = true;
+        for (const [id, result] of this.#imagery) {
+          void result.then((built) => built.provider === provider && this.#imagery.delete(id));
+        }
+        this.#report(`${source.descriptor.label} tile requests failed`, source.descriptor);
+        void this.#standIn(source.descriptor, generation).then(() => {
+          if (generation === this.#generation) this.#publish('error');
+        });
+      }
+    });
+  }
+
+  async #fallBack({ id, message }: NonNullable<MapSource['tileFailureFallback']>): Promise<void> {
+    this.#onError?.(message, this.getActiveStack());
+    const generation = this.#generation + 1;
+    await this.#switchTo(id, true, 'automatic');
+    if (this.#destroyed || generation !== this.#generation || this.#activeId !== id) return;
+    this.#lastError = message;
+    this.#publish('error');
+  }
+
+  /** Shows the built-in picture for a stack that cannot be had, and tries that stack again from time to time. */
+  async #standIn(stack: MapStack, generation: number): Promise<void> {
+    if (!(await this.#showBuiltIn(() => generation === this.#generation))) return;
+    this.#report(`${this.#lastError ?? `${stack.label} is unavailable`}; showing the built-in map`, stack);
+    this.#returnTimer = setTimeout(async () => {
+      await this.#switchTo(stack.id, true, 'automatic');
+      if (generation + 1 === this.#generation && this.#lastError === null) this.#publish('ready');
+    }, this.#returnMs);
+    this.#returnMs = Math.min(LAST_RETURN_MS, this.#returnMs * 2);
+  }
+
+  async #showBuiltIn(isWanted: () => boolean): Promise<boolean> {
+    this.#builtIn ??= this.#registry.builtInImagery?.().catch(() => undefined);
+    const provider = await this.#builtIn;
+    if (!provider || !isWanted()) return false;
+    this.#showBase(provider);
+    this.#standsIn = true;
+    this.#credit.show();
+    this.#showSurface(null);
+    this.#requestRender('map-stack');
+    return true;
+  }
+
+  /** Tiles that failed are never asked for again, unless the whole layer begins anew. */
+  #drawAnewWhenOnline(): void {
+    if (this.#missedTiles) return;
+    this.#missedTiles = true;
+    const drawAnew = () => {
+      this.#missedTiles = false;
+      if (!this.#base) return;
+      const { provider, layer } = this.#base;
+      this.#viewer.imageryLayers.remove(layer, true);
+      this.#base = null;
+      this.#showBase(provider);
+    };
+    window.addEventListener('online', drawAnew, { once: true, signal: this.#lifetime.signal });
+  }
+
+  #showBase(provider: ImageryProvider): void {
+    if (this.#base?.provider === provider) return;
+    if (this.#base) this.#removeBase();
+    const layer = this.#createImageryLayer(provider);
+    this.#viewer.imageryLayers.add(layer, 0);
+    this.#base = { provider, layer };
+  }
+
+  #removeBase(): void {
+    this.#stopWatching();
+    if (this.#base) this.#viewer.imageryLayers.remove(this.#base.layer, true);
+    this.#base = null;
+    this.#standsIn = false;
+  }
+
+  /** Either one tileset or the globe. */
+  #showSurface(shown: Cesium3DTileset | null): void {
+    for (const tileset of this.#knownTilesets()) tileset.show = tileset === shown;
+    this.#viewer.scene.globe.show = shown === null;
+  }
+
+  #isEmpty(): boolean {
+    return this.#base === null && this.getImageryHostTileset() === null;
+  }
+
+  #knownTilesets(): Cesium3DTileset[] {
+    const given = [...this.#sources.values()].flatMap(({ tileset }) => tileset ?? []);
+    return [...given, ...this.#addedTilesets];
+  }
+
+  #report(message: string, stack: MapStack | null): void {
+    this.#lastError = message;
+    this.#onError?.(message, stack);
+  }
+
+  #publish(status: MapStackState['status']): void {
+    this.#onChange?.(this.getState(status));
+  }
+
+  #dispose(built: object): void {
+    const it = built as { destroy?: () => void; isDestroyed?: () => boolean };
+    if (this.#disposed.has(built)) return;
+    this.#disposed.add(built);
+    if (typeof it.destroy === 'function' && !it.isDestroyed?.()) it.destroy();
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,19 @@
+import { CesiumWidget } from '@cesium/engine';
+import type { GlobeViewer } from './globeViewer.ts';
+
+/**
+ * Leads every frame of the viewer's loop through `around`. Whatever the engine throws while drawing then reaches
+ * `around`; left alone, it would end the loop for good.
+ */
+export function leadFrames(viewer: GlobeViewer, around: (draw: () => void) => void): void {
+  const { _onRenderError } = viewer as unknown as { _onRenderError: () => void };
+  viewer.scene.renderError.removeEventListener(_onRenderError);
+  viewer.scene.rethrowRenderErrors = true;
+  viewer.render = () => {
+    try {
+      around(() => CesiumWidget.prototype.render.call(viewer));
+    } catch (error) {
+      console.error('[Scene] A frame was lost:', error);
+    }
+  };
+}

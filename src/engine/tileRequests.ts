@@ -1,0 +1,81 @@
+import type { ImageryProvider, Request, TerrainProvider } from '@cesium/engine';
+
+export const TILE_LIMIT_MS = 12_000;
+/** As long as a host has not proved itself, it gets no more connections than this. */
+const MOST_ON_TRIAL = 4;
+
+interface Host {
+  waiting: number;
+  failuresInARow: number;
+  proven: boolean;
+}
+
+const hosts = new WeakMap<object, Host>();
+
+/**
+ * Gives up on picture tiles that take too long, and asks few at a time of a host that does not answer well. Left alone,
+ * a silent host blocks the globe's tiles and keeps the scene drawing. Harmless when called again.
+ */
+export function limitImageryRequests(provider: ImageryProvider, limitMs = TILE_LIMIT_MS): void {
+  if (hosts.has(provider)) return;
+  provider.requestImage = limit(provider, provider.requestImage, limitMs);
+
+  // Some providers first fetch the picture that stands for "no picture here", and hold all others back until then.
+  const policy = (provider as { tileDiscardPolicy?: { _isReady?: boolean } }).tileDiscardPolicy;
+  if (policy?._isReady === false) {
+    setTimeout(() => {
+      policy._isReady = true;
+    }, limitMs);
+  }
+}
+
+export function limitTerrainRequests(provider: TerrainProvider, limitMs = TILE_LIMIT_MS): void {
+  if (hosts.has(provider)) return;
+  provider.requestTileGeometry = limit(provider, provider.requestTileGeometry, limitMs);
+}
+
+/** Whether the last tiles of a limited provider all failed; one that never sent any gets less patience. */
+export function seemsDead(provider: ImageryProvider | TerrainProvider): boolean {
+  const host = hosts.get(provider);
+  return host !== undefined && host.failuresInARow >= (host.proven ? 6 : 2);
+}
+
+type TileRequest<Tile> = (x: number, y: number, level: number, request?: Request) => Promise<Tile> | undefined;
+
+function limit<Tile>(provider: object, ask: TileRequest<Tile>, limitMs: number): TileRequest<Tile> {
+  const host: Host = { waiting: 0, failuresInARow: 0, proven: false };
+  hosts.set(provider, host);
+  return (x, y, level, request) => {
+    // The engine takes "nothing" for "not now" and asks again.
+    if ((!host.proven || host.failuresInARow > 0) && host.waiting >= MOST_ON_TRIAL) return undefined;
+    const tile = ask.call(provider, x, y, level, request);
+    if (!tile) return undefined;
+    host.waiting += 1;
+    return new Promise<Tile>((resolve, reject) => {
+      const timer = setTimeout(() => {
+        (request as { cancel?: () => void } | undefined)?.cancel?.();
+        settle(false);
+        reject(new Error(`Tile ${level}/${x}/${y} took longer than ${limitMs / 1000} s`));
+      }, limitMs);
+      let settled = false;
+      const settle = (came: boolean) => {
+        if (settled) return;
+        settled = true;
+        clearTimeout(timer);
+        host.waiting -= 1;
+        host.proven ||= came;
+        host.failuresInARow = came ? 0 : host.failuresInARow + 1;
+      };
+      tile.then(
+        (value) => {
+          settle(true);
+          resolve(value);
+        },
+        (error) => {
+          settle(false);
+          reject(error);
+        },
+      );
+    });
+  };
+}
