@@ -68,11 +68,11 @@ test.each<[string, RegExp, () => void]>([
   ],
   ['an entity at no place', /: entity lost\./, () => viewer.entities.add({ id: 'lost', position: nowhere, point: {} })],
   [
-    'an area with a corner at no place',
-    /: entity lost\./,
+    'a line with a corner at no place',
+    /: entity spoilt-line\./,
     () =>
       viewer.entities.add({
-        id: 'lost',
+        id: 'spoilt-line',
         polyline: { positions: [nowhere, somewhere], width: 2, material: Color.RED },
       }),
   ],

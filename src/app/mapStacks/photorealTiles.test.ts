@@ -1,0 +1,110 @@
+import type { Cesium3DTileset, Resource } from '@cesium/engine';
+import { expect, test, vi } from 'vitest';
+import { loadGoogle3dTiles, type TilesEngine } from './photorealTiles.ts';
+import { createTilesTokenClient, parseTilesToken } from './tilesTokens.ts';
+
+const tileset = { destroy: vi.fn() } as unknown as Cesium3DTileset;
+
+function createEngine(overrides: Record<string, unknown> = {}) {
+  const resources: Resource[] = [];
+  const engine = {
+    createGooglePhotorealistic3DTileset: vi.fn().mockRejectedValue(new Error('direct refused')),
+    Cesium3DTileset: { fromUrl: vi.fn(async () => tileset) },
+    IonResource: { fromAssetId: vi.fn(async () => ({})) },
+    GoogleMaps: { mapTilesApiEndpoint: 'https://tiles.example/' },
+    Resource: class {
+      constructor(options: object) {
+        Object.assign(this, options);
+        resources.push(this as unknown as Resource);
+      }
+    },
+    ...overrides,
+  };
+  return { engine: engine as unknown as TilesEngine, resources };
+}
+
+/** A token service that mints t1, t2 … */
+function createService(lifeMs = 3_600_000, now = () => 0) {
+  let minted = 0;
+  const fetchImpl = vi.fn(async () => Response.json({ accessToken: `t${++minted}`, expiresAt: now() + lifeMs }));
+  return { fetchImpl, client: createTilesTokenClient({ fetchImpl, now }) };
+}
+
+test('tries the routes that the keys allow, in order', async () => {
+  const { engine } = createEngine();
+  const { client, fetchImpl } = createService();
+  const loaded = await loadGoogle3dTiles(engine, { googleApiKey: ' key ', cesiumToken: 'ion', googleTokens: client });
+  expect(loaded).toMatchObject({ tileset, route: 'google-ion', errors: [{ message: 'direct refused' }] });
+  expect(fetchImpl).not.toHaveBeenCalled();
+
+  fetchImpl.mockResolvedValue(new Response(null, { status: 500 }));
+  expect(await loadGoogle3dTiles(engine, { googleApiKey: ' ', cesiumToken: ' ', googleTokens: client })).toMatchObject({
+    tileset: null,
+    route: 'osm',
+    errors: [{ message: 'Google 3D tokens are not offered' }],
+  });
+});
+
+test('a silent service does not hold up the globe, and its late tiles are dropped', async () => {
+  let answer = (_: Cesium3DTileset) => {};
+  const late = new Promise<Cesium3DTileset>((resolve) => {
+    answer = resolve;
+  });
+  const { engine } = createEngine({ createGooglePhotorealistic3DTileset: () => late });
+  const { tileset: none, errors } = await loadGoogle3dTiles(engine, { googleApiKey: 'key', routeLimitMs: 5 });
+  expect([none, errors[0]?.message]).toEqual([null, 'Google 3D did not answer within 0.005 s']);
+  answer(tileset);
+  await vi.waitFor(() => expect(tileset.destroy).toHaveBeenCalledOnce());
+});
+
+test('a refused token is replaced once, and never by itself', async () => {
+  const { engine, resources } = createEngine();
+  const { client } = createService();
+  await loadGoogle3dTiles(engine, { googleTokens: client });
+  const root = resources[0]!;
+  expect(root).toMatchObject({
+    url: 'https://tiles.example/v1/3dtiles/root.json',
+    headers: { Authorization: 'Bearer t1' },
+    retryAttempts: 1,
+  });
+  expect(await root.retryCallback(root, { statusCode: 404 })).toBe(false);
+  expect(await root.retryCallback(root, { statusCode: 401 })).toBe(true);
+  expect(root.headers).toEqual({ Authorization: 'Bearer t2' });
+});
+
+test('keeps a token while it lasts, and asks once for many', async () => {
+  for (const [lifeMs, fetches] of [
+    [59_000, 2],
+    [61_000, 1],
+  ] as const) {
+    const { client, fetchImpl } = createService(lifeMs);
+    expect(await Promise.all([client.token(), client.token()])).toEqual(['t1', 't1']);
+    expect(await client.token()).toBe(`t${fetches}`);
+    expect(fetchImpl).toHaveBeenCalledTimes(fetches);
+  }
+});
+
+test('tokens that are refused or run out at once end in a pause, not in a loop', async () => {
+  let clock = 0;
+  const { client, fetchImpl } = createService(1000, () => clock);
+  for (let i = 0; i < 50; i++) await client.token({ replacing: `t${i}` });
+  expect(fetchImpl).toHaveBeenCalledTimes(5);
+  expect(await client.token()).toBeNull();
+  clock += 10 * 60_000;
+  expect(await client.token()).toBe('t6');
+});
+
+test.each([
+  [
+    { accessToken: 'a', expiresAt: 1001 },
+    { accessToken: 'a', expiresAt: 1001 },
+  ],
+  [{ accessToken: 'a', expiresAt: 1000 }, null],
+  [{ accessToken: 'a', expiresAt: '2000' }, null],
+  [{ accessToken: 'a', expiresAt: Number.POSITIVE_INFINITY }, null],
+  [{ accessToken: '', expiresAt: 2000 }, null],
+  [null, null],
+  ['a', null],
+])('reads the token answer %j', (reply, token) => {
+  expect(parseTilesToken(reply, 1000)).toEqual(token);
+});
