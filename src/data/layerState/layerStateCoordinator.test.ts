@@ -95,7 +95,15 @@ describe('at the start', () => {
     expect(shared.stored()).toBe(text);
     await shared.manager.setEnabled('radio', true, { origin: 'user' });
     expect(shared.coordinator.getDurableState().enabledLayerIds).toEqual(['flights', 'radio']);
-    expect(shared.stored()).toBe(serializeStoredLayerState(shared.coordinator.getDurableState()));
+    const stored = () => expect(shared.stored()).toBe(serializeStoredLayerState(shared.coordinator.getDurableState()));
+    stored();
+
+    // From then on the browser must not remember a follow that the page has given up.
+    shared.manager.setLayerParams('flights', { selectedFlightsTrackingId: 'def456' }, { origin: 'user' });
+    expect(shared.stored()).toContain('def456');
+    shared.coordinator.cancelPendingShareTracking(undefined, { clearSelection: true });
+    shared.manager.setLayerParams('flights', { selectedFlightsTrackingId: null }, { origin: 'tool' });
+    stored();
   });
 
   test('the user overrules the restore of one layer, and only of that one', async () => {

@@ -75,6 +75,8 @@ export class LayerStateCoordinator {
   #durableState = createDefaultLayerState();
   #source: LayerStateSource = 'defaults';
   #shareCreatedAtMs: number | null = null;
+  /** What the browser keeps is the state of this page, and follows it. */
+  #hasOwnChanges = false;
   #destroyed = false;
 
   constructor(
@@ -251,6 +253,7 @@ export class LayerStateCoordinator {
       if (layerId in SHARE_TRACKING_RESTORE_POLICIES) this.#tracking.revoke('superseded-by-explicit-params');
     } else if (event.type === 'visibility') {
       this.#giveWay(layerId, 'superseded-by-explicit-visibility');
+      if (!REGISTRY_BY_ID.has(layerId)) return;
       const others = this.#durableState.enabledLayerIds.filter((id) => id !== layerId);
       this.#commit({ ...this.#durableState, enabledLayerIds: event.enabled ? [...others, layerId] : others });
     } else if (event.type === 'params') {
@@ -276,8 +279,8 @@ export class LayerStateCoordinator {
       const isCleared = isOwnFollow || (value === null && spec.defaultValue === null);
       if ((normalized !== null || isCleared) && normalized !== kept[key]) changes[key] = normalized;
     }
-    // Every camera move clears follows that never began; one that changes nothing must not make a shared view the user's.
-    if (Object.keys(changes).length === 0) return;
+    // Every camera move clears follows that never began. That alone must not make a shared view the user's own.
+    if (Object.keys(changes).length === 0 && !this.#hasOwnChanges) return;
     const { options } = this.#durableState;
     this.#commit({ ...this.#durableState, options: { ...options, [owner]: { ...kept, ...changes } } });
   }
@@ -289,6 +292,7 @@ export class LayerStateCoordinator {
   }
 
   #commit(state: LayerState): void {
+    this.#hasOwnChanges = true;
     const text = serializeStoredLayerState(state);
     if (this.#storage.read(LAYER_STATE_STORAGE_KEY) !== text && !this.#storage.write(LAYER_STATE_STORAGE_KEY, text)) {
       attempt(() => this.#options.onSaveFailed?.());

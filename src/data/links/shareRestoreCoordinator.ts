@@ -92,11 +92,6 @@ export class ShareRestoreCoordinator {
     return this.#restorePromise;
   }
 
-  /** Null while no data manager is connected. */
-  get layerStateCoordinator(): LayerStateCoordinator | null {
-    return this.#layerState;
-  }
-
   attachLinks(shareLinkManager: ShareLinkManager): void {
     this.#links = shareLinkManager;
     this.#shareState = shareLinkManager.parseInitialHash();

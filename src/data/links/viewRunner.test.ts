@@ -24,6 +24,7 @@ function setUp() {
       getState: () => ({ activeId, stacks, lastError: null }) as unknown as MapStackState,
       setStack: async (id) => {
         activeId = id;
+        return null;
       },
     },
   });

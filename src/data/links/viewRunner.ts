@@ -1,13 +1,9 @@
-import type { MapStackChoice, MapStackState } from '../../app/mapStacks/mapStackState.ts';
+import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
 import type { DataManager } from '../manager/dataManager.ts';
 
 export interface ViewRunnerOptions {
   readonly dataManager: DataManager;
-  readonly mapStackController: {
-    getStacks(): readonly MapStackChoice[];
-    getState(): MapStackState;
-    setStack(id: string): Promise<unknown>;
-  };
+  readonly mapStackController: Pick<MapSourceController, 'getStacks' | 'getState' | 'setStack'>;
   /** Frees the camera from whatever it follows. */
   readonly releaseCamera?: () => void;
 }
