@@ -10,6 +10,7 @@ export default defineConfig({
           name: 'node',
           include: ['{src,contract,server,world,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
+          benchmark: { include: ['{src,contract,server,world}/**/*.bench.ts'], exclude: ['**/*.browser.bench.ts'] },
           environment: 'node',
         },
       },
@@ -18,6 +19,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['src/**/*.browser.test.ts'],
+          benchmark: { include: ['src/**/*.browser.bench.ts'] },
           browser: {
             enabled: true,
             headless: true,
