@@ -1,0 +1,154 @@
+import type { LabelRect } from '../labels/labelGrid.ts';
+
+/** The page's panels, bars and corners, which cards keep clear of. */
+export const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
+  '#title-bar',
+  '#style-indicator',
+  '#top-center-actions',
+  '#traffic-sync-chip',
+  '#cctv-sync-chip',
+  '#left-panel-stack',
+  '#right-context-rail',
+  '.weather-summary',
+  '#pp-toggles',
+  '#command-dock',
+  '#zlm-voice-control',
+  '#globe-credits',
+  '.hud-top-left',
+  '.hud-top-right',
+  '.hud-bottom-left',
+  '.hud-bottom-right',
+  '.hud-top-bar',
+  '.hud-bottom-bar',
+  '#space-mission-panel',
+  '#space-mission-panel-host',
+  '#military-awareness-panel',
+  '#bhote-koshi-event-panel',
+  '#cockpit-context',
+  '#cockpit-signal-stream',
+] as const;
+const ANY_OCCLUDER = WORLD_OVERLAY_OCCLUDER_SELECTORS.join();
+
+/** Stacking level of the overlay's canvas. */
+const OVERLAY_LEVEL = 6;
+const MARGIN_PX = 6;
+/** Reading the page's layout is dear, so it is done no more often than this. */
+const MEASURE_INTERVAL_MS = 100;
+
+export interface OccluderRect extends LabelRect {
+  /** The overlay would paint over it; others lie above the overlay and hide what is below them. */
+  hard: boolean;
+}
+
+export interface OccludersOptions {
+  /** Rectangles are measured from its corner. */
+  canvas: HTMLElement;
+  onChange: () => void;
+}
+
+/** Knows where the page's panels are, and tells when they come, go, move or grow. */
+export class Occluders {
+  rects: readonly OccluderRect[] = [];
+  /** Grows with every change. */
+  revision = 0;
+
+  readonly #canvas: HTMLElement;
+  readonly #onChange: () => void;
+  readonly #observed = new WeakSet<Element>();
+  readonly #children = new MutationObserver((records) => {
+    if (records.some(bringsOrTakesOccluder)) this.expire();
+  });
+  readonly #attributes = new MutationObserver(() => this.expire());
+  readonly #sizes = new ResizeObserver(() => this.expire());
+  readonly #ended = new AbortController();
+  #measuredAt = Number.NEGATIVE_INFINITY;
+  #timer: number | undefined;
+
+  constructor({ canvas, onChange }: OccludersOptions) {
+    this.#canvas = canvas;
+    this.#onChange = onChange;
+    this.#children.observe(document.body, { childList: true, subtree: true });
+    // Its classes hide and move whole groups of panels.
+    this.#attributes.observe(document.body, WATCHED_ATTRIBUTES);
+    // A panel that slides is measured again once it has arrived.
+    for (const type of ['transitionend', 'animationend'] as const) {
+      document.addEventListener(
+        type,
+        ({ target }) => {
+          if (target instanceof Element && target.closest(ANY_OCCLUDER)) this.expire();
+        },
+        { signal: this.#ended.signal },
+      );
+    }
+    this.#measure();
+  }
+
+  /** Has the panels measured again, soon. */
+  expire(): void {
+    if (this.#timer !== undefined) return;
+    const wait = this.#measuredAt + MEASURE_INTERVAL_MS - performance.now();
+    this.#timer = window.setTimeout(() => this.#measure(), Math.max(0, wait));
+  }
+
+  destroy(): void {
+    clearTimeout(this.#timer);
+    this.#ended.abort();
+    this.#children.disconnect();
+    this.#attributes.disconnect();
+    this.#sizes.disconnect();
+  }
+
+  #measure(): void {
+    this.#timer = undefined;
+    this.#measuredAt = performance.now();
+    const origin = this.#canvas.getBoundingClientRect();
+    const rects: OccluderRect[] = [];
+    for (const element of document.querySelectorAll(ANY_OCCLUDER)) {
+      this.#observe(element);
+      if (!isVisible(element)) continue;
+      const { left, top, width, height } = element.getBoundingClientRect();
+      if (width === 0 || height === 0) continue;
+      rects.push({
+        x: left - origin.left - MARGIN_PX,
+        y: top - origin.top - MARGIN_PX,
+        w: width + 2 * MARGIN_PX,
+        h: height + 2 * MARGIN_PX,
+        hard: stackingLevel(element) <= OVERLAY_LEVEL,
+      });
+    }
+    if (JSON.stringify(rects) === JSON.stringify(this.rects)) return;
+    this.rects = rects;
+    this.revision += 1;
+    this.#onChange();
+  }
+
+  #observe(element: Element): void {
+    if (this.#observed.has(element)) return;
+    this.#observed.add(element);
+    this.#sizes.observe(element);
+    this.#attributes.observe(element, WATCHED_ATTRIBUTES);
+  }
+}
+
+const WATCHED_ATTRIBUTES = { attributes: true, attributeFilter: ['class', 'style', 'hidden'] };
+
+function bringsOrTakesOccluder({ addedNodes, removedNodes }: MutationRecord): boolean {
+  return [...addedNodes, ...removedNodes].some(
+    (node) => node instanceof Element && (node.matches(ANY_OCCLUDER) || node.querySelector(ANY_OCCLUDER) !== null),
+  );
+}
+
+function isVisible(element: Element): boolean {
+  if (element.hasAttribute('hidden')) return false;
+  return element.checkVisibility({ contentVisibilityAuto: true, opacityProperty: true, visibilityProperty: true });
+}
+
+/** The level on which the element's outermost positioned ancestor is stacked. */
+function stackingLevel(element: Element): number {
+  let level = 0;
+  for (let at: Element | null = element; at && at !== document.body; at = at.parentElement) {
+    const { position, zIndex } = getComputedStyle(at);
+    if (position !== 'static' && Number.isFinite(Number.parseInt(zIndex, 10))) level = Number.parseInt(zIndex, 10);
+  }
+  return level;
+}
