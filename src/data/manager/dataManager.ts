@@ -1,5 +1,12 @@
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { ChangeOrigin, DataLayer, LayerParams, SourceAvailability } from '../dataLayer.ts';
+import type { Timers } from './layerHooks.ts';
+import { cancelPendingRestore, cancelRestoreFor } from './layerParams.ts';
+import type { ManagerSetting } from './layerRecord.ts';
+import { clearLayers, resolveTrackingTarget, restoreEnabledLayers, restoreLayer } from './layerRestore.ts';
+import { completeStats } from './layerStats.ts';
+import { Listeners } from './listeners.ts';
+import { type ManagedLayer, manageLayer } from './managedLayer.ts';
 import type {
   BeforeDestroyEvent,
   ClearSelectedLayersResult,
@@ -12,98 +19,352 @@ import type {
   VisibilityGuard,
   VisibilityIntentOutcome,
   VisibilityRequestedEvent,
+  VisibilityRequestOptions,
 } from './managerEvents.ts';
 
-export interface DataManagerOptions {
-  allowQaRegistration?: boolean;
-  getSourceAvailability?: (layerId: string) => SourceAvailability | null | undefined;
-}
-
-export interface VisibilityRequestOptions {
-  origin?: ChangeOrigin;
-  /** Withdraws the request. */
-  signal?: AbortSignal | null;
-  /** Returned with every event of this request. */
-  notificationToken?: unknown;
-}
+/** What becomes of a layer's state when the page closes. */
+export const SERIALIZATION_DISPOSITIONS = [
+  'enabled-only',
+  'enabled+options',
+  'enabled+mirrored-options',
+  'local-only',
+] as const;
+export type SerializationDisposition = (typeof SERIALIZATION_DISPOSITIONS)[number];
 
 export interface SerializationEntry {
   readonly id: string;
   readonly disposition: SerializationDisposition;
 }
 
-export type SerializationDisposition = 'enabled-only' | 'enabled+options' | 'enabled+mirrored-options' | 'local-only';
+export interface DataManagerOptions {
+  allowQaRegistration?: boolean;
+  getSourceAvailability?: (layerId: string) => SourceAvailability | null | undefined;
+  /** Ends the lift that follows a flight to a place: what it clears may just be going. */
+  cancelClearanceLift?: (viewer: GlobeViewer) => void;
+  /** Longest wait for any one step of a layer. */
+  hookLimitMs?: number;
+  timers?: Timers;
+}
 
 /** Owns every data layer: switches them, refreshes them, and tells everyone what became of it. */
-export declare class DataManager {
-  constructor(viewer: GlobeViewer, options?: DataManagerOptions);
-
+export class DataManager {
   readonly viewer: GlobeViewer;
+
+  readonly #layers = new Map<string, ManagedLayer>();
+  readonly #setting: ManagerSetting;
+  readonly #allowsQa: boolean;
+  readonly #qaLayerIds = new Set<string>();
+  #isFinalized = false;
+
+  constructor(
+    viewer: GlobeViewer,
+    {
+      allowQaRegistration = false,
+      getSourceAvailability = () => null,
+      cancelClearanceLift = () => {},
+      hookLimitMs = 120_000,
+      timers = globalThis,
+    }: DataManagerOptions = {},
+  ) {
+    this.viewer = viewer;
+    this.#allowsQa = allowQaRegistration === true;
+    this.#setting = {
+      viewer,
+      timers,
+      hookLimitMs,
+      getSourceAvailability,
+      cancelClearanceLift: () => cancelClearanceLift(viewer),
+      changes: new Listeners('listener'),
+      requests: new Listeners('visibility request listener'),
+      activity: new Listeners('activity listener'),
+      beforeDestroy: new Listeners('before-destroy listener'),
+      guards: new Listeners('visibility guard'),
+    };
+  }
+
   /** In registration order. */
-  readonly layers: ReadonlyMap<string, { readonly module: DataLayer }>;
-  get registrationsFinalized(): boolean;
+  get layers(): ReadonlyMap<string, { readonly module: DataLayer }> {
+    return this.#layers;
+  }
 
-  register(layer: DataLayer): void;
-  finalizeRegistrations(registry: readonly SerializationEntry[]): true;
-  registerForQa(layer: DataLayer): string;
-  unregisterForQa(layerId: string): Promise<boolean>;
+  get registrationsFinalized(): boolean {
+    return this.#isFinalized;
+  }
 
-  subscribe(listener: (event: DataChangeEvent) => void): () => void;
-  subscribeVisibilityRequests(listener: (event: VisibilityRequestedEvent) => void): () => void;
-  subscribeActivity(listener: (event: DataActivityEvent) => void): () => void;
-  /** The layer is destroyed after every listener's promise. */
-  subscribeBeforeDestroy(listener: (event: BeforeDestroyEvent) => unknown): () => void;
-  addVisibilityGuard(guard: VisibilityGuard): () => void;
+  register(layer: DataLayer): void {
+    if (this.#isFinalized) throw new Error('Data-layer registrations are finalized');
+    this.#add(layer);
+  }
 
-  getAll(): LayerRow[];
-  isEnabled(layerId: string): boolean;
+  /** From here on the set of layers is fixed, and each has a known way of being kept. */
+  finalizeRegistrations(registry: readonly SerializationEntry[]): true {
+    if (this.#isFinalized) throw new Error('Data-layer registrations are already finalized');
+    if (!Array.isArray(registry)) throw new TypeError('Layer serialization registry must be an array');
+    const ids = new Set<string>();
+    for (const { id, disposition } of registry as readonly SerializationEntry[]) {
+      if (!id || !disposition) throw new Error('Layer serialization disposition is incomplete');
+      if (ids.has(id)) throw new Error(`Duplicate layer serialization disposition: ${id}`);
+      if (!SERIALIZATION_DISPOSITIONS.includes(disposition)) {
+        throw new Error(`Invalid layer serialization disposition: ${id}`);
+      }
+      ids.add(id);
+    }
+    const missing = [...this.#layers.keys()].filter((id) => !ids.has(id));
+    const extra = [...ids].filter((id) => !this.#layers.has(id));
+    if (missing.length > 0 || extra.length > 0) {
+      const list = (entries: string[]) => entries.join(', ') || 'none';
+      throw new Error(`Layer serialization registry mismatch (missing: ${list(missing)}; extra: ${list(extra)})`);
+    }
+    this.#isFinalized = true;
+    return true;
+  }
+
+  /** Adds a layer to a running page, for trials only. */
+  registerForQa(layer: DataLayer): string {
+    if (!this.#allowsQa || !this.#isFinalized) throw new Error('QA layer registration is not authorized');
+    this.#add(layer);
+    this.#qaLayerIds.add(layer.id);
+    return layer.id;
+  }
+
+  async unregisterForQa(layerId: string): Promise<boolean> {
+    return this.#allowsQa && this.#qaLayerIds.has(layerId) && this.destroyLayer(layerId);
+  }
+
+  subscribe(listener: (event: DataChangeEvent) => void): () => void {
+    return this.#setting.changes.add(listener);
+  }
+
+  /** Hears of every request to switch a layer before it is queued. */
+  subscribeVisibilityRequests(listener: (event: VisibilityRequestedEvent) => void): () => void {
+    return this.#setting.requests.add(listener);
+  }
+
+  subscribeActivity(listener: (event: DataActivityEvent) => void): () => void {
+    return this.#setting.activity.add(listener);
+  }
+
+  /** A layer is destroyed only when every listener's promise has settled. */
+  subscribeBeforeDestroy(listener: (event: BeforeDestroyEvent) => unknown): () => void {
+    return this.#setting.beforeDestroy.add(listener);
+  }
+
+  addVisibilityGuard(guard: VisibilityGuard): () => void {
+    return this.#setting.guards.add(guard);
+  }
+
+  getAll(): LayerRow[] {
+    return [...this.#layers.values()].map(({ module, record, refresh }) => ({
+      id: module.id,
+      name: module.name,
+      icon: module.icon,
+      source: module.source,
+      showInTogglePanel: module.showInTogglePanel !== false,
+      requiresKeyId: module.requiresKeyId ?? null,
+      enabled: record.enabled,
+      lifecycleState: record.lifecycleState,
+      lifecycleUncertain: record.uncertain,
+      stats: completeStats(record, this.#setting, refresh),
+    }));
+  }
+
+  isEnabled(layerId: string): boolean {
+    return this.#layers.get(layerId)?.record.enabled ?? false;
+  }
+
   /** The state the layer is heading for. */
-  isEffectivelyEnabled(layerId: string): boolean;
-  getEnabledLayerIds(): Set<string>;
-  getLayerLifecycleState(layerId: string): LayerLifecycleState | null;
-  refreshLayerStats(): void;
+  isEffectivelyEnabled(layerId: string): boolean {
+    return this.#layers.get(layerId)?.visibility.isHeadingOn ?? false;
+  }
 
-  /** True when the layer reached the state; never rejects. */
-  setEnabled(layerId: string, enabled: boolean, options?: VisibilityRequestOptions): Promise<boolean | undefined>;
-  toggle(layerId: string, options?: Omit<VisibilityRequestOptions, 'signal'>): Promise<boolean>;
-  waitForLayerSettled(layerId: string): Promise<void>;
-  clearSelectedLayers(options?: Omit<VisibilityRequestOptions, 'signal'>): Promise<ClearSelectedLayersResult>;
+  /** Those that are on or about to be. */
+  getEnabledLayerIds(): Set<string> {
+    return new Set([...this.#layers.keys()].filter((id) => this.isEffectivelyEnabled(id)));
+  }
+
+  getLayerLifecycleState(layerId: string): LayerLifecycleState | null {
+    return this.#layers.get(layerId)?.record.lifecycle ?? null;
+  }
+
+  /** Has everyone reread the rows. */
+  refreshLayerStats(): void {
+    this.#setting.activity.publish({ type: 'status' });
+  }
+
+  /** True when the layer reached the state; undefined when there is no such layer. Never rejects. */
+  setEnabled(layerId: string, enabled: boolean, options?: VisibilityRequestOptions): Promise<boolean | undefined> {
+    return this._setEnabledWithIntent(layerId, enabled, options).promise;
+  }
+
+  async toggle(layerId: string, options?: Omit<VisibilityRequestOptions, 'signal'>): Promise<boolean> {
+    const layer = this.#layers.get(layerId);
+    if (!layer || layer.record.destroying) return false;
+    return layer.visibility.request(!layer.visibility.isHeadingOn, options, { announced: true }).promise;
+  }
+
+  /** The same as `setEnabled`, for callers who want to know the request's fate by its epoch. */
   _setEnabledWithIntent(
     layerId: string,
     enabled: boolean,
     options?: VisibilityRequestOptions,
-  ): { intentEpoch: number | null; promise: Promise<boolean | undefined> };
-  _waitForVisibilityIntent(layerId: string, intentEpoch: number): Promise<VisibilityIntentOutcome | null>;
+  ): { intentEpoch: number | null; promise: Promise<boolean | undefined> } {
+    const layer = this.#layers.get(layerId);
+    return (
+      layer?.visibility.request(Boolean(enabled), options) ?? { intentEpoch: null, promise: Promise.resolve(undefined) }
+    );
+  }
+
+  async _waitForVisibilityIntent(layerId: string, intentEpoch: number): Promise<VisibilityIntentOutcome | null> {
+    return this.#layers.get(layerId)?.visibility.outcomeOf(intentEpoch) ?? null;
+  }
+
+  /** Waits for everything that was asked of the layer until now. */
+  async waitForLayerSettled(layerId: string): Promise<void> {
+    await this.#layers.get(layerId)?.visibility.settled();
+  }
+
+  clearSelectedLayers({
+    origin = 'user',
+    notificationToken = null,
+  }: Omit<VisibilityRequestOptions, 'signal'> = {}): Promise<ClearSelectedLayersResult> {
+    return clearLayers(this.#layers, { origin, notificationToken });
+  }
 
   /** Runs one refresh that starts after this call; true when it succeeded. */
-  refreshLayer(layerId: string, options?: { signal?: AbortSignal | null }): Promise<boolean>;
-  resolveLayerTrackingTarget(
-    layerId: string,
-    targetId: string,
-    options?: { signal?: AbortSignal | null; origin?: ChangeOrigin },
-  ): Promise<TrackingTargetResult>;
+  async refreshLayer(layerId: string, { signal = null }: { signal?: AbortSignal | null } = {}): Promise<boolean> {
+    return this.#layers.get(layerId)?.refresh.request(signal) ?? false;
+  }
 
-  setLayerParams(layerId: string, params: LayerParams, options?: { origin?: ChangeOrigin }): boolean;
-  getLayerParams(layerId: string): LayerParams | null;
-  adoptLayerParams(layerId: string, params: LayerParams, options?: { origin?: ChangeOrigin }): boolean;
+  /** True when the layer took them. */
+  setLayerParams(
+    layerId: string,
+    params: LayerParams,
+    { origin = 'programmatic' }: { origin?: ChangeOrigin } = {},
+  ): boolean {
+    const control = this.#layers.get(layerId)?.params;
+    const intent = control?.reserve(params ?? {}, origin);
+    return Boolean(control && intent && control.apply(intent).succeeded);
+  }
+
+  /** A copy; null when the layer has none. */
+  getLayerParams(layerId: string): LayerParams | null {
+    return this.#layers.get(layerId)?.params.read() ?? null;
+  }
+
+  /** Records params that the layer took by itself, as when the user picks a contact on the globe. */
+  adoptLayerParams(
+    layerId: string,
+    params: LayerParams,
+    { origin = 'programmatic' }: { origin?: ChangeOrigin } = {},
+  ): boolean {
+    return this.#layers.get(layerId)?.params.adopt(params ?? {}, origin) ?? false;
+  }
+
+  /** Records the layer's present state as if it had been requested. */
   adoptLayerVisibility(
     layerId: string,
     enabled: boolean,
-    options?: { origin?: ChangeOrigin; adoptedFromSelection?: boolean },
-  ): boolean;
-  cancelPendingLayerRestore(layerId: string, options?: { origin?: ChangeOrigin; reason?: string }): boolean;
+    {
+      origin = 'programmatic',
+      adoptedFromSelection = false,
+    }: { origin?: ChangeOrigin; adoptedFromSelection?: boolean } = {},
+  ): boolean {
+    const layer = this.#layers.get(layerId);
+    if (!layer || layer.record.enabled !== enabled || layer.record.uncertain) return false;
+    cancelRestoreFor(layer.record, { origin, reason: 'superseded-by-explicit-visibility-adoption' });
+    this.refreshLayerStats();
+    const { epoch: intentEpoch } = layer.visibility;
+    const change = { layerId, enabled, origin, intentEpoch };
+    this.#setting.changes.publish({ ...change, type: 'visibility', adopted: true, adoptedFromSelection });
+    return true;
+  }
 
-  /** Switches every layer to the state the list gives; throws when one didn't get there. */
-  restoreEnabledLayerIds(
-    layerIds: Iterable<string>,
-    options?: VisibilityRequestOptions & { excludeLayerIds?: Iterable<string> },
-  ): Promise<void>;
-  restoreLayerState(
+  /** True when the layer held a restore pending and dropped it. */
+  cancelPendingLayerRestore(
     layerId: string,
-    state: { enabled?: boolean; params?: LayerParams | null },
-    options?: { origin?: ChangeOrigin; signal?: AbortSignal | null },
-  ): Promise<LayerRestoreResult>;
+    { origin = 'programmatic', reason = 'cancelled' }: { origin?: ChangeOrigin; reason?: string } = {},
+  ): boolean {
+    const layer = this.#layers.get(layerId);
+    return layer !== undefined && cancelPendingRestore(layer.record, { origin, reason });
+  }
 
-  destroyLayer(layerId: string): Promise<boolean>;
-  destroyAll(): Promise<void>;
+  /** Switches every layer to the state the list gives; throws, with `failedLayerIds`, when one didn't get there. */
+  async restoreEnabledLayerIds(
+    layerIds: Iterable<string>,
+    {
+      origin = 'programmatic',
+      excludeLayerIds = [],
+      notificationToken = null,
+      signal = null,
+    }: VisibilityRequestOptions & { excludeLayerIds?: Iterable<string> } = {},
+  ): Promise<void> {
+    const wanted = new Set(layerIds);
+    const excluded = new Set(excludeLayerIds);
+    const targets = [...this.#layers.values()].filter(
+      ({ record }) => !excluded.has(record.id) && (wanted.has(record.id) || !record.destroying),
+    );
+    await restoreEnabledLayers(targets, wanted, { origin, notificationToken, signal });
+  }
+
+  /** Restores one layer's params and visibility, and tells precisely what came of it. */
+  async restoreLayerState(
+    layerId: string,
+    { enabled = false, params = null }: { enabled?: boolean; params?: LayerParams | null },
+    { origin = 'programmatic', signal = null }: { origin?: ChangeOrigin; signal?: AbortSignal | null } = {},
+  ): Promise<LayerRestoreResult> {
+    if (!this.#isFinalized) throw new Error('Layer restore requires finalized registrations');
+    const layer = this.#layers.get(layerId);
+    if (layer) {
+      const hasParams = params !== null && typeof params === 'object' && Object.keys(params).length > 0;
+      return restoreLayer(layer, { enabled, params: hasParams ? params : null }, { origin, signal });
+    }
+    return {
+      layerId,
+      targetEnabled: enabled,
+      origin,
+      phase: 'missing',
+      settledEnabled: false,
+      lifecycleState: 'missing',
+      lifecycleUncertain: false,
+      appliedOptions: {},
+      errorClass: 'UnknownLayer',
+      persistenceWrite: false,
+      succeeded: false,
+    };
+  }
+
+  /** Refreshes the layer and asks it for a contact that is to be followed. Never rejects. */
+  async resolveLayerTrackingTarget(
+    layerId: string,
+    targetId: string,
+    { signal = null, origin = 'share-restore' }: { signal?: AbortSignal | null; origin?: ChangeOrigin } = {},
+  ): Promise<TrackingTargetResult> {
+    const layer = this.#layers.get(layerId);
+    if (layer) return resolveTrackingTarget(layer, targetId, { origin, signal }, this.#setting);
+    const base = { layerId, targetId, origin, refreshSucceeded: false };
+    return { ...base, status: 'unavailable', reason: 'layer-unavailable' };
+  }
+
+  /** True when the layer is gone; one that refuses stays, and stays usable. */
+  async destroyLayer(layerId: string): Promise<boolean> {
+    const layer = this.#layers.get(layerId);
+    if (!layer || !(await layer.visibility.destroy())) return false;
+    this.#layers.delete(layerId);
+    this.#qaLayerIds.delete(layerId);
+    return true;
+  }
+
+  /** Tries every layer, one after the other. */
+  async destroyAll(): Promise<void> {
+    this.#setting.activity.publish({ type: 'destroy-all' });
+    for (const id of [...this.#layers.keys()]) await this.destroyLayer(id);
+  }
+
+  #add(layer: DataLayer): void {
+    if (!layer || typeof layer.id !== 'string' || layer.id === '') {
+      throw new Error('Data layer must provide a stable id');
+    }
+    if (this.#layers.has(layer.id)) throw new Error(`Duplicate data-layer id: ${layer.id}`);
+    this.#layers.set(layer.id, manageLayer(layer, this.#setting));
+  }
 }

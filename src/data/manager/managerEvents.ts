@@ -18,6 +18,14 @@ export type VisibilityPhase =
 
 export type CancellationReason = 'superseded' | 'caller-abort' | 'resource-abort';
 
+export interface VisibilityRequestOptions {
+  origin?: ChangeOrigin;
+  /** Withdraws the request. */
+  signal?: AbortSignal | null;
+  /** Returned with every event of this request. */
+  notificationToken?: unknown;
+}
+
 /** What every event about one visibility request carries. */
 export interface VisibilityChange {
   readonly layerId: string;
@@ -61,6 +69,8 @@ interface RefreshChange {
   readonly refreshEpoch: number;
 }
 
+export type RefreshInvalidation = 'layer-disabled' | 'layer-destroyed' | 'invalidated';
+
 /** What happened to one layer, step by step. */
 export type DataChangeEvent =
   | VisibilityWillChangeEvent
@@ -86,7 +96,7 @@ export type DataChangeEvent =
     })
   | (RefreshChange & { readonly type: 'refresh-transition' | 'refresh' })
   | (RefreshChange & { readonly type: 'refresh-failed'; readonly phase: 'refresh'; readonly error: unknown })
-  | (RefreshChange & { readonly type: 'refresh-cancelled'; readonly reason?: 'layer-disabled' | 'layer-destroyed' })
+  | (RefreshChange & { readonly type: 'refresh-cancelled'; readonly reason?: RefreshInvalidation })
   | (ParamsChange & { readonly type: 'params-requested'; readonly params: LayerParams })
   | (ParamsChange & {
       readonly type: 'params';

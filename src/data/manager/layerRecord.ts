@@ -1,0 +1,57 @@
+import type { DataLayer, SourceAvailability } from '../dataLayer.ts';
+import type { HookSetting } from './layerHooks.ts';
+import type { Listeners } from './listeners.ts';
+import type {
+  BeforeDestroyEvent,
+  DataActivityEvent,
+  DataChangeEvent,
+  LayerLifecycleState,
+  LifecycleState,
+  VisibilityRequestedEvent,
+  VisibilityWillChangeEvent,
+} from './managerEvents.ts';
+
+/** What the manager knows of one layer. Its visibility writes it, the others read. */
+export class LayerRecord {
+  readonly module: DataLayer;
+  /** The outcome of the last finished transition. */
+  enabled = false;
+  /** `init` has succeeded, and no layer bears a second one. */
+  initialized = false;
+  lifecycleState: LifecycleState = 'disabled';
+  /** A clean-up failed, so the layer may be in either state. */
+  uncertain = false;
+  destroying = false;
+
+  constructor(module: DataLayer) {
+    this.module = module;
+  }
+
+  get id(): string {
+    return this.module.id;
+  }
+
+  /** On, at rest and here to stay: only then is it refreshed. */
+  get isLive(): boolean {
+    return this.enabled && this.lifecycleState === 'enabled' && !this.destroying;
+  }
+
+  get lifecycle(): LayerLifecycleState {
+    return Object.freeze({
+      enabled: this.enabled,
+      lifecycleState: this.lifecycleState,
+      uncertain: this.uncertain,
+    });
+  }
+}
+
+/** What all layers of one manager share. */
+export interface ManagerSetting extends HookSetting {
+  readonly changes: Listeners<DataChangeEvent>;
+  readonly requests: Listeners<VisibilityRequestedEvent>;
+  readonly activity: Listeners<DataActivityEvent>;
+  readonly beforeDestroy: Listeners<BeforeDestroyEvent>;
+  readonly guards: Listeners<VisibilityWillChangeEvent>;
+  readonly getSourceAvailability: (layerId: string) => SourceAvailability | null | undefined;
+  readonly cancelClearanceLift: () => void;
+}

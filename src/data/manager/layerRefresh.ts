@@ -1,0 +1,128 @@
+import { isAbort, joinSignals } from '../../lib/abort.ts';
+import { callHook, lifecycleRejectedError } from './layerHooks.ts';
+import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
+import { readStats, refreshErrorFromStats } from './layerStats.ts';
+import type { RefreshInvalidation } from './managerEvents.ts';
+
+/** Keeps one layer fresh while it is on: one refresh at a time, and a late result changes nothing. */
+export class LayerRefresh {
+  refreshing = false;
+  /** Message of the last refresh, if it failed. */
+  error: string | null = null;
+  /** Settles when no `update` of a refresh is running any more. */
+  returned: Promise<unknown> = Promise.resolve();
+
+  readonly #record: LayerRecord;
+  readonly #setting: ManagerSetting;
+  #epoch = 0;
+  #running = new AbortController();
+  #timer: ReturnType<typeof setInterval> | undefined;
+
+  constructor(record: LayerRecord, setting: ManagerSetting) {
+    this.#record = record;
+    this.#setting = setting;
+  }
+
+  /** Starts polling, or only the ticks on which panels reread a layer that refreshes itself. */
+  arm(): void {
+    this.disarm();
+    this.error = null;
+    const { refreshInterval, updateInterval, statsRefreshInterval } = this.#record.module;
+    const { timers, activity } = this.#setting;
+    const periodMs = [Number(refreshInterval), Number(updateInterval)].find((ms) => ms > 0);
+    if (periodMs) {
+      this.#timer = timers.setInterval(() => void this.run(), periodMs);
+    } else if (Number(updateInterval) === 0) {
+      const tell = () => this.#record.enabled && activity.publish({ type: 'status' });
+      this.#timer = timers.setInterval(tell, Number(statsRefreshInterval) || 1000);
+    }
+  }
+
+  disarm(): void {
+    this.#setting.timers.clearInterval(this.#timer);
+    this.#timer = undefined;
+  }
+
+  /** Refreshes now, unless the layer is refreshing already; true when it succeeded. */
+  run(signal?: AbortSignal | null): Promise<boolean> {
+    if (!this.#record.isLive || this.refreshing || signal?.aborted) return Promise.resolve(false);
+    const refresh = this.#refresh(signal);
+    this.returned = refresh;
+    return refresh;
+  }
+
+  /** Runs a refresh that starts after this call, so that it knows of everything up to now. */
+  async request(signal?: AbortSignal | null): Promise<boolean> {
+    while (this.refreshing && !signal?.aborted) {
+      await settledOrAborted(this.returned, joinSignals(signal, this.#running.signal)!);
+    }
+    return this.run(signal);
+  }
+
+  /** Gives up a running refresh. */
+  invalidate(reason: RefreshInvalidation = 'invalidated'): void {
+    if (!this.refreshing) return;
+    const refreshEpoch = this.#epoch++;
+    this.refreshing = false;
+    this.#running.abort();
+    const { activity, changes } = this.#setting;
+    activity.publish({ type: 'status' });
+    const { id: layerId, enabled } = this.#record;
+    changes.publish({ type: 'refresh-cancelled', layerId, enabled, refreshEpoch, reason });
+  }
+
+  async #refresh(callerSignal?: AbortSignal | null): Promise<boolean> {
+    const { module } = this.#record;
+    const { activity, changes } = this.#setting;
+    const refreshEpoch = ++this.#epoch;
+    const change = { layerId: module.id, enabled: true, refreshEpoch };
+    this.#running = new AbortController();
+    const signal = joinSignals(callerSignal, this.#running.signal)!;
+    const before = this.returned;
+    this.refreshing = true;
+    activity.publish({ type: 'status' });
+    changes.publish({ ...change, type: 'refresh-transition' });
+
+    let error: unknown = null;
+    try {
+      await before;
+      signal.throwIfAborted();
+      const answer = await callHook(this.#setting, module, 'update', { phase: 'refresh', signal });
+      if (refreshEpoch !== this.#epoch) return false;
+      activity.publish({ type: 'data-updated', layerId: module.id });
+      error =
+        answer === false
+          ? lifecycleRejectedError(module.id, 'refresh')
+          : refreshErrorFromStats(readStats(this.#record), module.name || module.id);
+    } catch (thrown) {
+      error = thrown ?? new Error('Refresh failed');
+    }
+    if (refreshEpoch !== this.#epoch) return false;
+
+    const cancelled = signal.aborted || isAbort(error);
+    this.refreshing = false;
+    this.error = cancelled || error === null ? null : error instanceof Error ? error.message : String(error);
+    activity.publish({ type: 'status' });
+    if (cancelled) {
+      changes.publish({ ...change, type: 'refresh-cancelled' });
+    } else if (error !== null) {
+      console.warn(`[Data] ${module.id} refresh error:`, error);
+      changes.publish({ ...change, type: 'refresh-failed', phase: 'refresh', error });
+    } else {
+      changes.publish({ ...change, type: 'refresh' });
+    }
+    return !cancelled && error === null;
+  }
+}
+
+function settledOrAborted(work: Promise<unknown>, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const done = () => {
+      signal.removeEventListener('abort', done);
+      resolve();
+    };
+    if (signal.aborted) return resolve();
+    signal.addEventListener('abort', done);
+    work.then(done, done);
+  });
+}
