@@ -1,0 +1,117 @@
+import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
+import type { MapStackChoice, MapStackState } from '../../app/mapStacks/mapStackState.ts';
+import { element } from '../../lib/element.ts';
+
+const CHIP_ORDER = ['photoreal', 'bing-aerial', 'bing-labels', 'esri-imagery', 'osm'];
+
+export interface MapSourceControlsOptions {
+  controller: Pick<MapSourceController, 'getActiveId' | 'getStacks' | 'getState' | 'setStack'>;
+  /** The user chose: a shared view that is still being restored leaves the map alone. */
+  claimSelection?: () => void;
+  /** The map may have changed, so links to this view have to tell of it. */
+  onStateChanged?: () => void;
+  onError?: (message: string) => void;
+}
+
+export interface MapSourceControls {
+  render(state: MapStackState): void;
+  /** Switches the map, and passes a failure on after reporting it. Null once destroyed. */
+  select(id: string, options?: { syncShare?: boolean }): Promise<MapStackState | null>;
+  /** Builds the chips anew, as when other sources are available. */
+  refresh(): void;
+  destroy(): void;
+}
+
+/** One chip for each way of drawing the Earth, and a word on the one that is shown. */
+export function createMapSourceControls({
+  controller,
+  claimSelection,
+  onStateChanged,
+  onError,
+}: MapSourceControlsOptions): MapSourceControls {
+  const container = document.getElementById('map-stack-chips');
+  const status = document.getElementById('map-stack-status');
+  const lifetime = new AbortController();
+  /** Only the newest selection may write to the page. */
+  let latestSelection = 0;
+
+  function render({ activeId, activeStack, status: phase, lastError }: MapStackState): void {
+    if (lifetime.signal.aborted) return;
+    for (const chip of container?.querySelectorAll<HTMLElement>('[data-stack-id]') ?? []) {
+      const isActive = chip.dataset.stackId === activeId;
+      chip.classList.toggle('active', isActive);
+      chip.ariaPressed = String(isActive);
+    }
+    if (!status) return;
+    status.textContent = phase === 'switching' ? '...' : activeStack?.shortLabel || activeStack?.label || 'MAP';
+    status.classList.toggle('warn', Boolean(lastError));
+  }
+
+  async function select(id: string, { syncShare = true } = {}): Promise<MapStackState | null> {
+    if (lifetime.signal.aborted) return null;
+    latestSelection += 1;
+    const selection = latestSelection;
+    const isLatest = () => !lifetime.signal.aborted && selection === latestSelection;
+    if (syncShare) claimSelection?.();
+    const previousId = controller.getActiveId();
+    render(controller.getState('switching'));
+    try {
+      const state = await controller.setStack(id);
+      if (!isLatest()) return state;
+      render(controller.getState());
+      if (state?.lastError && state.activeId === previousId && id !== previousId) onError?.(state.lastError);
+      if (syncShare) onStateChanged?.();
+      return state;
+    } catch (error) {
+      if (isLatest()) {
+        render(controller.getState());
+        onError?.(error instanceof Error ? error.message : String(error));
+      }
+      throw error;
+    }
+  }
+
+  function refresh(): void {
+    if (lifetime.signal.aborted) return;
+    const stacks = controller.getStacks();
+    const inOrder = CHIP_ORDER.flatMap((id) => stacks.find((stack) => stack.id === id) ?? []);
+    container?.replaceChildren(...inOrder.map(buildChip));
+    render(controller.getState());
+  }
+
+  function choose({ target }: Event): void {
+    const chip = (target as Element).closest<HTMLElement>('.map-stack-chip:not(.unavailable)');
+    // A failure has been reported by then.
+    if (chip?.dataset.stackId) select(chip.dataset.stackId).catch(() => {});
+  }
+
+  container?.addEventListener('click', choose, { signal: lifetime.signal });
+  window.addEventListener(
+    'zlm:map-stack-changed',
+    ({ detail }) => {
+      render(detail);
+      onStateChanged?.();
+    },
+    { signal: lifetime.signal },
+  );
+  refresh();
+
+  return { render, select, refresh, destroy: () => lifetime.abort() };
+}
+
+function buildChip({ id, label, available, requiresIon, unavailableReason }: MapStackChoice): HTMLElement {
+  const hint = available ? null : (unavailableReason ?? `${label} is unavailable`);
+  return element(
+    'button',
+    {
+      type: 'button',
+      class: available ? 'map-stack-chip' : 'map-stack-chip unavailable',
+      'data-stack-id': id,
+      title: hint ?? label,
+      'aria-disabled': String(!available),
+      'aria-label': hint && `${label} unavailable: ${hint}`,
+    },
+    element('span', { class: 'map-stack-chip-label' }, label),
+    ...(!available && requiresIon ? [element('span', { class: 'map-stack-chip-req' }, 'ION')] : []),
+  );
+}

@@ -1,0 +1,110 @@
+import { Math as EngineMath } from '@cesium/engine';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { listenToScene } from '../../engine/sceneEvents.ts';
+import { createOrbitPoseAnimator, type OrbitPose, readOrbitPose } from './orbitPose.ts';
+
+const TILTED_PITCH = EngineMath.toRadians(-35);
+const STRAIGHT_DOWN_PITCH = EngineMath.toRadians(-89);
+/** A view that looks less steeply than this counts as tilted. */
+const TILT_THRESHOLD = EngineMath.toRadians(-60);
+
+export interface CameraOrientationControlsOptions {
+  viewer: GlobeViewer;
+  /** Asks for the camera. False when refused, which has been explained to the user by then. */
+  runNavigation: <T>(noun: string, navigate: () => T) => T | false;
+  showToast: (text: string) => void;
+}
+
+export interface CameraOrientationControls {
+  /** Ends a running turn, because somebody else moves the camera. */
+  cancel(): void;
+  destroy(): void;
+}
+
+/** Two buttons that turn the view about what it shows: straight down or at a slant, and north up. */
+export function createCameraOrientationControls({
+  viewer,
+  runNavigation,
+  showToast,
+}: CameraOrientationControlsOptions): CameraOrientationControls {
+  const tiltButton = document.getElementById('tilt-map-view');
+  const northButton = document.getElementById('north-up-view');
+  const lifetime = new AbortController();
+  const animator = createOrbitPoseAnimator(viewer);
+  let isTilted = false;
+  let shown: { isTilted?: boolean; heading?: number } = {};
+
+  /** Runs before every frame, so it writes only what changed. */
+  function show(): void {
+    const heading = Math.round(EngineMath.toDegrees(EngineMath.zeroToTwoPi(viewer.camera.heading))) % 360;
+    if (tiltButton && shown.isTilted !== isTilted) {
+      tiltButton.ariaPressed = String(isTilted);
+      tiltButton.ariaLabel = isTilted ? 'Return map to straight-down view' : 'Tilt map to oblique view';
+    }
+    if (northButton && shown.heading !== heading) {
+      northButton.dataset.northUp = String(heading === 0);
+      northButton.style.setProperty('--camera-heading', `${heading}deg`);
+      northButton.ariaLabel = `Reset map to north up. Current heading ${heading} degrees`;
+    }
+    shown = { isTilted, heading };
+  }
+
+  function refreshTilt(): void {
+    const pose = readOrbitPose(viewer);
+    isTilted = pose !== null && isSlanted(pose);
+    show();
+  }
+
+  /** `aim` is told where a turn that is still running would have ended, so that a second click goes on from there. */
+  function turn(aim: (pose: OrbitPose) => Pick<OrbitPose, 'heading' | 'pitch'>): boolean {
+    const { destination } = animator; // asking for the camera ends the running turn
+    return runNavigation('camera', () => {
+      const pose = readOrbitPose(viewer);
+      if (!pose) return false;
+      animator.animate(pose, aim(destination ?? pose));
+      return true;
+    });
+  }
+
+  function toggleTilt(): void {
+    let willTilt = false;
+    const isTurning = turn((pose) => {
+      willTilt = !isSlanted(pose);
+      return { heading: pose.heading, pitch: willTilt ? TILTED_PITCH : STRAIGHT_DOWN_PITCH };
+    });
+    if (!isTurning) return;
+    isTilted = willTilt;
+    showToast(isTilted ? 'Tilted view' : 'Straight-down view');
+    show();
+  }
+
+  function turnNorth(): void {
+    if (turn(({ pitch }) => ({ heading: 0, pitch }))) showToast('North up');
+  }
+
+  const { signal } = lifetime;
+  tiltButton?.addEventListener('click', toggleTilt, { signal });
+  northButton?.addEventListener('click', turnNorth, { signal });
+  for (const type of ['pointerdown', 'wheel']) {
+    viewer.canvas.addEventListener(type, animator.cancel, { signal, passive: true });
+  }
+  const removers = [
+    listenToScene(viewer.scene.preRender, 'Compass', show),
+    listenToScene(viewer.camera.moveEnd, 'Tilt button', refreshTilt),
+    listenToScene(viewer.trackedEntityChanged, 'Camera turn', animator.cancel),
+  ];
+  refreshTilt();
+
+  return {
+    cancel: animator.cancel,
+    destroy() {
+      lifetime.abort();
+      animator.cancel();
+      for (const remove of removers) remove();
+    },
+  };
+}
+
+function isSlanted({ pitch }: OrbitPose): boolean {
+  return pitch > TILT_THRESHOLD;
+}
