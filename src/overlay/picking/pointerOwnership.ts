@@ -1,0 +1,70 @@
+/**
+ * Some tools take the pointer for a while, to draw on the map or to drag a box. One at a time holds it, and meanwhile
+ * every layer leaves clicks alone.
+ */
+
+/** Proof of holding the pointer. An old one never matches a newer one. */
+export interface PointerLease {
+  readonly owner: string;
+  readonly id: number;
+}
+
+let current: PointerLease | null = null;
+let lastId = 0;
+
+/** Null while anybody holds the pointer, the same owner included. */
+export function claimPointer(owner: string): PointerLease | null {
+  const name = nameOf(owner);
+  if (!name || current) return null;
+  lastId += 1;
+  current = Object.freeze({ owner: name, id: lastId });
+  return current;
+}
+
+/** False when the lease was not the current one; nothing changes then. */
+export function releasePointer(lease: PointerLease | null | undefined): boolean {
+  if (!isLeaseCurrent(lease)) return false;
+  current = null;
+  return true;
+}
+
+export function isPointerFree(): boolean {
+  return current === null;
+}
+
+export function pointerOwner(): string | null {
+  return current?.owner ?? null;
+}
+
+export function isPointerOwnedBy(owner: string): boolean {
+  return current !== null && current.owner === nameOf(owner);
+}
+
+export function isLeaseCurrent(lease: PointerLease | null | undefined): boolean {
+  return current !== null && lease?.id === current.id;
+}
+
+/** Frees the pointer whoever holds it, and says who did. */
+export function resetPointerOwnership(): string | null {
+  const owner = pointerOwner();
+  current = null;
+  return owner;
+}
+
+/** The owner may come from a tool's settings, so it need not be text. */
+function nameOf(owner: unknown): string {
+  return typeof owner === 'string' ? owner.trim() : '';
+}
+
+/** The same operations as one service, for layers and tools that are handed what they need. */
+export const pointerOwnership = Object.freeze({
+  claimPointer,
+  releasePointer,
+  isPointerFree,
+  pointerOwner,
+  isPointerOwnedBy,
+  isLeaseCurrent,
+  resetPointerOwnership,
+});
+
+export type PointerOwnership = typeof pointerOwnership;
