@@ -115,3 +115,19 @@ export function providerKeyRequirement(id: string): string {
   if (!entry || entry.hidden) return '';
   return `Needs ${entry.envVars.join(' + ')} — add it in Provider Settings`;
 }
+
+/** One provider as the server's settings panel shows it. */
+export interface ProviderKeyStatus extends Omit<ProviderKey, 'hidden'> {
+  readonly set: boolean;
+  /** "external" keys were set outside this app, which only shows them; "file" ones lie in its own configuration. */
+  readonly managed?: 'external' | 'file';
+}
+
+/** What the server tells of its provider keys: never a key itself. */
+export interface SetupStatus {
+  readonly keys: readonly ProviderKeyStatus[];
+  readonly setCount: number;
+  readonly total: number;
+  /** "pinokio-environment" for the configuration of a launcher; any other value means our `.env`. */
+  readonly store: string;
+}

@@ -1,0 +1,143 @@
+import type { KeyName, KeyStore } from '../../app/keys/keyStore.ts';
+import type { KeyTestResult } from '../../app/keys/keyTests.ts';
+import { element } from '../../lib/element.ts';
+import type { KeyDescription } from './keyCatalogue.ts';
+
+type ResultState = 'loading' | 'ok' | 'err' | 'warn';
+
+/** Shows one provider key: what it is for, a field to change it, a test, and how to get one. Stores nothing. */
+export function buildKeyCard(keyName: KeyName, entry: KeyDescription, keyStore: KeyStore): HTMLElement {
+  const badge = element('span');
+  const input = element('input', {
+    id: `input-${keyName}`,
+    class: 'field zlm-key-input',
+    type: 'password',
+    autocomplete: 'off',
+    spellcheck: 'false',
+    placeholder: `Paste your ${entry.name} here...`,
+    'aria-label': entry.name,
+  });
+  const result = element('p', { id: `result-${keyName}`, class: 'zlm-test-result', role: 'status', hidden: true });
+  const guide = buildGuide(keyName, entry);
+  const showButton = button('👁', { class: 'btn-icon', title: 'Toggle visibility' }, toggleVisibility);
+  const guideButton = button(
+    '📖 Guide',
+    { class: 'btn', 'aria-expanded': 'false', 'aria-controls': guide.id },
+    toggleGuide,
+  );
+
+  input.addEventListener('input', showEdit);
+  changeTo(keyStore.getKey(keyName));
+
+  return element(
+    'section',
+    { id: `card-${keyName}`, class: 'zlm-key-card' },
+    element('div', { class: 'zlm-key-title' }, element('h3', {}, entry.name), badge),
+    element('p', {}, entry.description),
+    element(
+      'p',
+      { class: 'zlm-key-terms' },
+      element('span', {}, `Quota: ${entry.freeQuota}`),
+      element('span', {}, `Fallback: ${entry.fallback}`),
+    ),
+    element(
+      'div',
+      { class: 'zlm-key-row' },
+      element(
+        'div',
+        { class: 'zlm-key-field' },
+        input,
+        button('✕', { class: 'btn-icon', title: 'Clear field' }, clear),
+        showButton,
+      ),
+      button('📋 Paste', { class: 'btn', title: 'Paste key from clipboard' }, paste),
+      button('🧪 Test', { class: 'btn' }, test),
+      guideButton,
+    ),
+    result,
+    guide,
+  );
+
+  function changeTo(text: string): void {
+    input.value = text.trim();
+    showEdit();
+  }
+
+  function showEdit(): void {
+    const isSet = input.value.trim() !== '';
+    badge.className = isSet ? 'badge-configured' : 'badge-fallback';
+    badge.textContent = isSet ? '● CONFIGURED' : '○ KEYLESS FALLBACK';
+    result.hidden = true; // it spoke of another key
+  }
+
+  function clear(): void {
+    changeTo('');
+    input.focus();
+  }
+
+  function toggleVisibility(): void {
+    const isMasked = input.type === 'password';
+    input.type = isMasked ? 'text' : 'password';
+    showButton.textContent = isMasked ? '🙈' : '👁';
+  }
+
+  async function paste(): Promise<void> {
+    const text = (await readClipboard()) || prompt('Paste your API Key:', input.value);
+    if (text !== null) changeTo(text);
+    input.focus();
+  }
+
+  function toggleGuide(): void {
+    guide.hidden = !guide.hidden;
+    guideButton.classList.toggle('active', !guide.hidden);
+    guideButton.ariaExpanded = String(!guide.hidden);
+  }
+
+  async function test(): Promise<void> {
+    const key = input.value;
+    if (!key.trim()) return showResult('warn', 'Input is empty. Enter or paste a key to test.');
+    showResult('loading', 'Testing connection with provider...');
+    const outcome = await keyStore.testKey(keyName, key);
+    if (input.value === key) showResult(...describeOutcome(outcome));
+  }
+
+  function showResult(state: ResultState, text: string): void {
+    result.className = `zlm-test-result result-${state}`;
+    result.textContent = text;
+    result.hidden = false;
+  }
+}
+
+function describeOutcome({ ok, untested, message }: KeyTestResult): [ResultState, string] {
+  if (untested) return ['warn', message];
+  return ok ? ['ok', `✓ ${message}`] : ['err', `✕ ${message}`];
+}
+
+function buildGuide(keyName: KeyName, { guideSteps, signupUrl }: KeyDescription): HTMLElement {
+  return element(
+    'div',
+    { id: `guide-${keyName}`, class: 'zlm-key-guide', hidden: true },
+    element('h4', {}, 'How to get your free key:'),
+    element('ol', {}, ...guideSteps.map((step) => element('li', {}, step))),
+    element(
+      'a',
+      { href: signupUrl, target: '_blank', rel: 'noopener noreferrer' },
+      `Open Provider Portal ↗ (${new URL(signupUrl).hostname})`,
+    ),
+  );
+}
+
+function button(label: string, attributes: Record<string, string>, onClick: () => unknown): HTMLButtonElement {
+  const node = element('button', { type: 'button', 'aria-label': attributes.title, ...attributes }, label);
+  node.addEventListener('click', onClick);
+  return node;
+}
+
+async function readClipboard(): Promise<string> {
+  try {
+    return ((await navigator.clipboard?.readText()) ?? '').trim();
+  } catch (error) {
+    console.warn('[KeyConfig] Clipboard readText failed:', error);
+    return '';
+  }
+}
