@@ -152,7 +152,7 @@ async function handleControl(
 function openToAll(response: Response): Response {
   const headers = new Headers(response.headers);
   headers.set('access-control-allow-origin', '*');
-  headers.set('access-control-allow-headers', '*');
+  headers.set('access-control-allow-headers', '*, authorization'); // the star leaves this one out
   headers.set('access-control-expose-headers', '*');
   return new Response(response.body, { status: response.status, headers });
 }

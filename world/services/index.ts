@@ -1,8 +1,39 @@
 import type { WorldService } from '../service.ts';
+import { adsbdb } from './adsbdb.ts';
+import { adsbLol } from './adsbLol.ts';
+import { cesiumIon } from './cesiumIon.ts';
 import { esriImagery } from './esriImagery.ts';
+import { firms } from './firms.ts';
+import { gdelt } from './gdelt.ts';
+import { googleNews } from './googleNews.ts';
+import { googleOauth } from './googleOauth.ts';
+import { googleTiles } from './googleTiles.ts';
+import { mapillary } from './mapillary.ts';
+import { openAi } from './openAi.ts';
 import { openFreeMap } from './openFreeMap.ts';
+import { openMeteo } from './openMeteo.ts';
+import { openSky } from './openSky.ts';
 import { osmTiles } from './osmTiles.ts';
 import { reearthTerrain } from './reearthTerrain.ts';
+import { tomTom } from './tomTom.ts';
 
 /** Every outside service that the simulated Earth stands in for, one file each. */
-export const WORLD_SERVICES: readonly WorldService[] = [esriImagery, openFreeMap, osmTiles, reearthTerrain];
+export const WORLD_SERVICES: readonly WorldService[] = [
+  adsbdb,
+  adsbLol,
+  cesiumIon,
+  esriImagery,
+  firms,
+  gdelt,
+  googleNews,
+  googleOauth,
+  googleTiles,
+  mapillary,
+  openAi,
+  openFreeMap,
+  openMeteo,
+  openSky,
+  osmTiles,
+  reearthTerrain,
+  tomTom,
+];
