@@ -1,0 +1,297 @@
+import { type PanelState, SHARE_PANELS } from '../../../data/links/shareHash.ts';
+import type { ShareLinkManager } from '../../../data/links/shareLinkManager.ts';
+import { Lifetime } from '../../../lib/lifetime.ts';
+import { ACCORDION_COLLAPSED } from './contextRail.ts';
+import { createHoverDisclosure, createPanelDisclosure, type DisclosureRequest } from './panelDisclosure.ts';
+import { isPhone, PanelLayout, SHEETS } from './panelLayout.ts';
+import { keepCollapsed, recallCollapsed, retirePositions } from './panelMemory.ts';
+import { AUTO_COLLAPSED, isOpen } from './panelStack.ts';
+
+/** The part of the cockpit view that takes turns with the panels. */
+export interface CockpitPanels {
+  readonly active: boolean;
+  readonly contextCollapsed: boolean;
+  setContextCollapsed(collapsed: boolean): void;
+  setSignalCollapsed(collapsed: boolean, options?: { user?: boolean }): void;
+  scheduleContextLayout(): void;
+}
+
+export interface PanelChromeOptions {
+  readHud?: () => { readonly visible: boolean; getVariant(): string } | null | undefined;
+  readCockpit?: () => CockpitPanels | null | undefined;
+  readShareLinks?: () => Pick<ShareLinkManager, 'claimRestoreLane' | 'onPanelStateChange'> | null | undefined;
+  /** Whether the page was opened with a shared view, whose panels win over those of this browser. */
+  readInitialShare?: () => unknown;
+  showToast?: (text: string) => void;
+  /** For a panel whose content must follow its new size. */
+  onPanelResized?: (panelId: string) => void;
+  /** The compact radio controls, which live in the Global Context panel. */
+  radio?: { close(): void; sync(): void };
+}
+
+export interface CollapseOptions {
+  /** The user, or the voice agent for them, asked for this very panel. */
+  explicit?: boolean;
+  /** A shared view asks for it. */
+  restore?: boolean;
+  persist?: boolean;
+  syncShare?: boolean;
+}
+
+/** The dock's trays; they open one at a time, unless pinned. */
+const TRAYS = ['control-panel', 'location-bar'];
+const SIDE_PANELS = [
+  'pp-toggles',
+  'cctv-panel',
+  'weather-panel',
+  'recent-imagery-panel',
+  'street-level-panel',
+  'global-context-panel',
+];
+const COCKPIT_COLLAPSED_PANELS = ['data-panel', 'scene-panel', 'radio-panel', ...SIDE_PANELS];
+
+/**
+ * The one place where panels open and close. Whoever asks, the rules between panels hold, the choice is remembered,
+ * the buttons tell it, links carry it, and the columns are fitted anew.
+ */
+export class PanelChrome {
+  readonly #options: PanelChromeOptions;
+  readonly #layout: PanelLayout;
+  readonly #disclosures: { destroy(): void }[] = [];
+  readonly #lifetime = new Lifetime();
+  /** Which panels were closed when the cockpit opened. */
+  #beforeCockpit: Map<string, boolean> | null = null;
+  /** The cockpit's context card made room for the data panel. */
+  #contextGaveWay = false;
+
+  constructor(options: PanelChromeOptions = {}) {
+    this.#options = options;
+    this.#layout = new PanelLayout({
+      readHud: () => {
+        const hud = options.readHud?.();
+        return { visible: hud?.visible ?? false, variant: hud?.getVariant() ?? '' };
+      },
+      scheduleCockpitLayout: () => options.readCockpit?.()?.scheduleContextLayout(),
+      onCollapse: (panel) => this._syncPanelCollapseButton(panel),
+    });
+  }
+
+  /** Binds the panels of the page and brings back how the user left them. Call once, when every region stands. */
+  _initPanelChrome(): void {
+    const buttons = [...document.querySelectorAll<HTMLElement>('.panel-collapse-btn[data-collapse-target]')];
+    for (const panelId of new Set(buttons.map(({ dataset }) => dataset.collapseTarget!))) {
+      const panel = document.getElementById(panelId);
+      if (!panel) continue;
+      const own = buttons.filter(({ dataset }) => dataset.collapseTarget === panelId);
+      this.#disclosures.push(createPanelDisclosure({ panel, buttons: own, onChange: this.#requestsFor(panelId) }));
+      this.#restoreCollapsed(panel);
+    }
+    for (const trayId of TRAYS) this.#initTray(trayId);
+    if (retirePositions()) this.#options.showToast?.('Panel layout updated — positions reset to new defaults');
+    this.#layout.start();
+  }
+
+  setPanelCollapsed(
+    panelId: string,
+    collapsed: boolean,
+    { explicit = false, restore = false, persist = true, syncShare = true }: CollapseOptions = {},
+  ): void {
+    const panel = document.getElementById(panelId);
+    if (!panel) return;
+    const { readShareLinks, readCockpit, onPanelResized, radio } = this.#options;
+    const isUserAct = explicit && !restore;
+    if (isUserAct) {
+      readShareLinks?.()?.claimRestoreLane('panel', panelId);
+      this.#layout.prefer(panel, !collapsed);
+    }
+    if (isOpen(panel) !== collapsed && !gaveWay(panel)) {
+      this._syncPanelCollapseButton(panel);
+      return;
+    }
+    if (!collapsed && !restore) {
+      this.#layout.showSheet(panel);
+      for (const rival of this.#rivalsOf(panel, isUserAct)) {
+        this.setPanelCollapsed(rival.id, true, { explicit, persist, syncShare: false });
+      }
+    }
+    if (!collapsed && panelId === 'global-context-panel') radio?.close();
+    // The radio stands inside the Global Context panel.
+    if (!collapsed && panelId === 'radio-panel') {
+      this.setPanelCollapsed('global-context-panel', false, { restore, persist, syncShare });
+    }
+
+    panel.classList.remove(AUTO_COLLAPSED, ACCORDION_COLLAPSED);
+    panel.classList.toggle('collapsed', collapsed);
+    if (panelId === 'data-panel') this.#takeTurnsWithCockpit(readCockpit?.(), collapsed);
+    this._syncPanelCollapseButton(panel);
+    if (persist) keepCollapsed(panelId, collapsed);
+    onPanelResized?.(panelId);
+    this.#layout.schedule({ reconsiderAutoCollapse: panel.closest('.stacks') !== null });
+    if (syncShare) readShareLinks?.()?.onPanelStateChange();
+  }
+
+  /** Keeps a tray of the dock open, or lets it close again. Returns whether it is pinned now. */
+  _setCommandDockPanelPinState(
+    trayId: string,
+    pinned?: boolean,
+    { restore = false, persist = true, syncShare = true }: Omit<CollapseOptions, 'explicit'> = {},
+  ): boolean | undefined {
+    const tray = document.getElementById(trayId);
+    const button = document.querySelector(`.dock-pin-btn[data-pin-target="${trayId}"]`);
+    if (!tray || !button) return undefined;
+    const isPinned = tray.classList.toggle('dock-pinned', pinned);
+    button.ariaPressed = String(isPinned);
+    const others = TRAYS.filter((id) => id !== trayId).map((id) => document.getElementById(id));
+    const top = isPinned ? tray : others.find((other) => other?.classList.contains('dock-pinned'));
+    for (const each of [tray, ...others]) each?.classList.toggle('dock-pinned-top', each === top);
+
+    const options = { explicit: !restore, restore, persist, syncShare: false };
+    if (isPinned) this.setPanelCollapsed(trayId, false, options);
+    else if (!restore && !tray.matches(':hover')) this.setPanelCollapsed(trayId, true, options);
+    this.#layout.schedule();
+    if (syncShare) this.#options.readShareLinks?.()?.onPanelStateChange(restore ? null : trayId);
+    return isPinned;
+  }
+
+  _syncPanelCollapseButton(panel: HTMLElement): void {
+    const open = isOpen(panel);
+    const verb = open ? 'Collapse' : 'Expand';
+    const label = panel.querySelector('.panel-title, .pp-header-label')?.textContent?.trim() || 'panel';
+    // The stylesheet draws these as icons.
+    const [closed, opened] = SIDE_PANELS.includes(panel.id) ? ['◀', '▶'] : ['+', '−'];
+    const buttons = panel.querySelectorAll<HTMLElement>(
+      `[data-collapse-target="${panel.id}"], [data-dock-toggle-target="${panel.id}"]`,
+    );
+    for (const button of buttons) {
+      if (button.dataset.collapseTarget) button.textContent = open ? opened! : closed!;
+      button.ariaExpanded = String(open);
+      button.ariaLabel = button.title = `${verb} ${label}`;
+    }
+    if (panel.id === 'radio-panel' || panel.id === 'global-context-panel') this.#options.radio?.sync();
+  }
+
+  /** Fits the columns to the page at the next frame. */
+  _schedulePanelLayout(options?: { reconsiderAutoCollapse?: boolean }): void {
+    this.#layout.schedule(options);
+  }
+
+  /** For a HUD that appeared, went or changed its layout. */
+  _scheduleAdaptivePanelLayout(): void {
+    this.#layout.scheduleForHud();
+  }
+
+  /** The panels as a link describes them. One that only gave way to others counts as open. */
+  _buildSharePanelState(): PanelState | null {
+    const specs = SHARE_PANELS.flatMap(({ id, pinnable }) => {
+      const panel = document.getElementById(id);
+      if (!panel) return [];
+      const collapsed = !isOpen(panel) && !gaveWay(panel);
+      return pinnable ? { id, collapsed, pinned: panel.classList.contains('dock-pinned') } : { id, collapsed };
+    });
+    return specs.length > 0 ? { specs } : null;
+  }
+
+  _restorePanelState(state: PanelState | null | undefined): void {
+    if (!state) return;
+    const options = { restore: true, persist: false, syncShare: false };
+    for (const { id, pinnable } of SHARE_PANELS) {
+      const spec = state.specs.find((candidate) => candidate.id === id);
+      if (!spec) continue;
+      const pinned = pinnable && typeof spec.pinned === 'boolean' ? spec.pinned : null;
+      if (pinned !== null) this._setCommandDockPanelPinState(id, pinned, options);
+      this.setPanelCollapsed(id, spec.collapsed && !pinned, options);
+    }
+    this.#options.readShareLinks?.()?.onPanelStateChange();
+  }
+
+  /** Clears the view for the cockpit. */
+  enterCockpit(): void {
+    this.#contextGaveWay = false;
+    this.#beforeCockpit = new Map();
+    for (const id of COCKPIT_COLLAPSED_PANELS) {
+      const panel = document.getElementById(id);
+      if (!panel) continue;
+      this.#beforeCockpit.set(id, !isOpen(panel) && !gaveWay(panel));
+      this.setPanelCollapsed(id, true, { persist: false, syncShare: false });
+    }
+    const cockpit = this.#options.readCockpit?.();
+    cockpit?.setContextCollapsed(false);
+    cockpit?.setSignalCollapsed(false, { user: true });
+  }
+
+  exitCockpit(): void {
+    const before = this.#beforeCockpit;
+    this.#beforeCockpit = null;
+    this.#contextGaveWay = false;
+    for (const [id, collapsed] of before ?? []) {
+      this.setPanelCollapsed(id, collapsed, { persist: false, syncShare: false });
+    }
+  }
+
+  destroy(): void {
+    this.#layout.destroy();
+    this.#lifetime.destroy();
+    for (const disclosure of this.#disclosures) disclosure.destroy();
+  }
+
+  #requestsFor(panelId: string): DisclosureRequest {
+    return (collapsed, options) => this.setPanelCollapsed(panelId, collapsed, options);
+  }
+
+  #initTray(trayId: string): void {
+    const panel = document.getElementById(trayId);
+    const toggle = panel?.querySelector<HTMLElement>(`[data-dock-toggle-target="${trayId}"]`);
+    if (!panel || !toggle) return;
+    panel.classList.add('collapsed');
+    this._syncPanelCollapseButton(panel);
+    this.#disclosures.push(
+      createHoverDisclosure({
+        panel,
+        toggle,
+        openDelayMs: 140,
+        closeDelayMs: 420,
+        onChange: this.#requestsFor(trayId),
+        focusTarget: () => panel.querySelector<HTMLElement>('.map-stack-chip.active, .map-stack-chip'),
+      }),
+    );
+    const pin = panel.querySelector(`.dock-pin-btn[data-pin-target="${trayId}"]`);
+    this.#lifetime.listen(pin, 'click', () => this._setCommandDockPanelPinState(trayId));
+  }
+
+  /** The panel as the user left it, unless a shared view is about to say how it stands. */
+  #restoreCollapsed(panel: HTMLElement): void {
+    const isShared = Boolean(this.#options.readInitialShare?.());
+    const stored = recallCollapsed(panel.id);
+    const usual = panel.id === 'pp-toggles' || !isOpen(panel);
+    panel.classList.toggle('collapsed', isShared ? usual : (stored ?? usual));
+    // Panels that open by themselves when there is something to show respect a state that somebody chose.
+    panel.dataset.collapsedPreference = isShared ? 'share' : stored === null ? 'default' : 'stored';
+    if (stored === false) this.#layout.showSheet(panel);
+    this._syncPanelCollapseButton(panel);
+  }
+
+  /** The panels that have to close when this one opens. */
+  #rivalsOf(panel: HTMLElement, isUserAct: boolean): HTMLElement[] {
+    const isRival = (other: HTMLElement) => isOpen(other) && !other.contains(panel) && !panel.contains(other);
+    const among = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)].filter(isRival);
+    if (isPhone()) return among(SHEETS);
+    if (TRAYS.includes(panel.id)) return among('#command-dock > [data-panel-id]:not(.dock-pinned)');
+    const isCyber = document.documentElement.dataset.uiTheme === 'cyber';
+    return isCyber && isUserAct && panel.parentElement?.id === 'right-context-rail'
+      ? among('#right-context-rail > [data-panel-id]:not([hidden])')
+      : [];
+  }
+
+  /** In the cockpit, the data panel and the context card stand in the same place. */
+  #takeTurnsWithCockpit(cockpit: CockpitPanels | null | undefined, collapsed: boolean): void {
+    const isAffected = collapsed ? this.#contextGaveWay : cockpit?.contextCollapsed === false;
+    if (!cockpit?.active || !isAffected) return;
+    this.#contextGaveWay = !collapsed;
+    cockpit.setContextCollapsed(!collapsed);
+  }
+}
+
+/** The user left the panel open, but a layout closed it. */
+function gaveWay(panel: HTMLElement): boolean {
+  return panel.matches(`.${AUTO_COLLAPSED}, .${ACCORDION_COLLAPSED}`);
+}

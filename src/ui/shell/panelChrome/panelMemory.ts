@@ -1,0 +1,35 @@
+import { safeStorage } from '../../../lib/storage.ts';
+
+const COLLAPSED_KEY = 'zelmora.v6.panelCollapsed.';
+const OLD_POSITION_KEY = 'zelmora.v6.panelPos.';
+const POSITION_KEY = 'zelmora.v8.panelPos.';
+const TOLD_KEY = 'zelmora.v8.layoutResetNotified';
+
+const storage = safeStorage();
+
+/** Whether the user left the panel closed; null when this browser doesn't know. */
+export function recallCollapsed(panelId: string): boolean | null {
+  const value = storage.read(COLLAPSED_KEY + panelId);
+  return value === '1' ? true : value === '0' ? false : null;
+}
+
+export function keepCollapsed(panelId: string, collapsed: boolean): void {
+  storage.write(COLLAPSED_KEY + panelId, collapsed ? '1' : '0');
+}
+
+/** Panels could once be dragged about. True, once, when the user did that and finds them moved back. */
+export function retirePositions(): boolean {
+  const keys = storedKeys();
+  for (const key of keys) if (key.startsWith(POSITION_KEY)) storage.remove(key);
+  if (storage.read(TOLD_KEY)) return false;
+  storage.write(TOLD_KEY, '1');
+  return keys.some((key) => key.startsWith(OLD_POSITION_KEY));
+}
+
+function storedKeys(): string[] {
+  try {
+    return Object.keys(localStorage);
+  } catch {
+    return [];
+  }
+}
