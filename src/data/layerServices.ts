@@ -1,5 +1,13 @@
+import type { Geoid } from '../app/ground/geoid.ts';
 import type { SurfaceServices } from '../app/ground/surfaceServices.ts';
-import type { WorldOverlayHost } from '../overlay/worldOverlayEntry.ts';
+import type { RenderGovernor } from '../app/renderGovernor.ts';
+import type { PickOwners } from '../overlay/picking/pickOwners.ts';
+import type { PointerOwnership } from '../overlay/picking/pointerOwnership.ts';
+import type { EntityContext } from '../overlay/selection/entityContext.ts';
+import type { AircraftPresentation } from '../overlay/selection/tr3bRegistry.ts';
+import type { TrackedCamera } from '../overlay/selection/trackedCamera.ts';
+import type { TrackedReadout } from '../overlay/selection/trackedReadout.ts';
+import type { worldOverlayHost } from '../overlay/world/worldOverlay.ts';
 
 /**
  * What the catalog hands to every layer, beside the layer's own source. A layer names the parts it uses, so that its
@@ -8,8 +16,25 @@ import type { WorldOverlayHost } from '../overlay/worldOverlayEntry.ts';
 export interface LayerServices {
   /** How high the ground is, be it terrain or 3D tiles. */
   readonly surface: SurfaceServices;
+  readonly geoid: Geoid;
+  /** Asks for frames. */
+  readonly render: RenderGovernor;
+
   /** Labels and cards over the globe. */
-  readonly overlay: WorldOverlayHost;
+  readonly overlay: typeof worldOverlayHost;
+  /** Whose thing was clicked. */
+  readonly picking: PickOwners;
+  /** Who draws or drags at the moment, so that others leave its clicks alone. */
+  readonly pointer: PointerOwnership;
+  /** What the user selected, for panels and the agent. */
+  readonly context: EntityContext;
+  /** Follows a thing that moves. */
+  readonly camera: TrackedCamera;
+  /** The card of the thing that is followed. */
+  readonly readout: TrackedReadout;
+  /** Aircraft that the user has made something else of. */
+  readonly aircraftPresentation: AircraftPresentation;
+
   /** Where a file of the page lies, such as "/models/jet.glb". */
   readonly resolveAsset: (path: string) => string;
   /** Ends with the application. */

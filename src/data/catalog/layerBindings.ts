@@ -1,0 +1,22 @@
+import type { DataLayer } from '../dataLayer.ts';
+import type { LayerServices } from '../layerServices.ts';
+import type { AppSources } from './defaultSources.ts';
+
+export interface LayerInput extends LayerServices {
+  readonly sources: AppSources;
+  readonly layers: BuiltLayers;
+}
+
+/** The layers that stand above in the list. One that others build upon is named here with its own type. */
+export interface BuiltLayers {
+  readonly [layerId: string]: DataLayer;
+}
+
+export type LayerBindings = Readonly<Record<string, (input: LayerInput) => DataLayer>>;
+
+/**
+ * Every layer, in the order in which they are registered. A new one is one line here:
+ *
+ *     tides: (input) => createTidesLayer({ ...input, source: input.sources.tides }),
+ */
+export const LAYER_BINDINGS: LayerBindings = {};

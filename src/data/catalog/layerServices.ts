@@ -1,0 +1,36 @@
+import { geoid } from '../../app/ground/geoid.ts';
+import { renderGovernor } from '../../app/renderGovernor.ts';
+import { pickOwners } from '../../overlay/picking/pickOwners.ts';
+import { pointerOwnership } from '../../overlay/picking/pointerOwnership.ts';
+import { entityContext } from '../../overlay/selection/entityContext.ts';
+import { tr3bRegistry } from '../../overlay/selection/tr3bRegistry.ts';
+import { trackedCamera } from '../../overlay/selection/trackedCamera.ts';
+import { trackedReadout } from '../../overlay/selection/trackedReadout.ts';
+import { worldOverlayHost } from '../../overlay/world/worldOverlay.ts';
+import type { LayerServices } from '../layerServices.ts';
+
+/** The page's own services for its layers. */
+export function createLayerServices({
+  surface,
+  signal,
+  resolveAsset = fromPageOrigin,
+}: Pick<LayerServices, 'surface' | 'signal'> & Partial<Pick<LayerServices, 'resolveAsset'>>): LayerServices {
+  return Object.freeze({
+    surface,
+    geoid,
+    render: renderGovernor,
+    overlay: worldOverlayHost,
+    picking: pickOwners,
+    pointer: pointerOwnership,
+    context: entityContext,
+    camera: trackedCamera,
+    readout: trackedReadout,
+    aircraftPresentation: tr3bRegistry,
+    resolveAsset,
+    signal,
+  });
+}
+
+function fromPageOrigin(path: string): string {
+  return `/${path.replace(/^\/+/, '')}`;
+}
