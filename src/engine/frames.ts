@@ -17,3 +17,9 @@ export function leadFrames(viewer: GlobeViewer, around: (draw: () => void) => vo
     }
   };
 }
+
+/** Counts the frames of a scene; -1 when it can't be known. */
+export function frameNumberOf(scene: GlobeViewer['scene']): number {
+  const { frameState } = scene as unknown as { frameState?: { frameNumber: number } };
+  return frameState?.frameNumber ?? -1;
+}

@@ -1,0 +1,61 @@
+import type { BillboardCollection } from '@cesium/engine';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+
+/**
+ * The engine draws collections in the order in which they were added. Here layers register theirs, so that aircraft lie
+ * over ships, and ships over routes, whatever was switched on first.
+ */
+
+/** From the bottom to the top. */
+export const SPRITE_LAYER_ORDER = Object.freeze([
+  'cctv',
+  'firms',
+  'bikeshare',
+  'transit',
+  'transit-motion',
+  'directions',
+  'ais',
+  'military',
+  'flights',
+] as const);
+
+const collections = new Map<string, BillboardCollection>();
+
+/** Replaces an earlier collection of the same id. Ids outside the order are kept, and left where they are. */
+export function registerSpriteCollection(id: string, collection: BillboardCollection | null | undefined): void {
+  if (id && collection) collections.set(id, collection);
+}
+
+/** With the layer's own collection given, a newer one under the same id stays. */
+export function unregisterSpriteCollection(id: string, collection?: BillboardCollection | null): void {
+  if (!collection || collections.get(id) === collection) collections.delete(id);
+}
+
+/** Call it after adding a collection to the scene. */
+export function restoreSpriteOrder(viewer: GlobeViewer | null | undefined): void {
+  if (!viewer || viewer.isDestroyed()) return;
+  const { primitives } = viewer.scene;
+  for (const id of SPRITE_LAYER_ORDER) {
+    const collection = collections.get(id);
+    if (collection && !collection.isDestroyed() && primitives.contains(collection)) primitives.raiseToTop(collection);
+  }
+}
+
+export function restoreSpriteOrderOnEnable(
+  layerId: string,
+  viewer: GlobeViewer | null | undefined,
+  restore = restoreSpriteOrder,
+): void {
+  if ((SPRITE_LAYER_ORDER as readonly string[]).includes(layerId)) restore(viewer);
+}
+
+/** The same operations as one service, for layers that are handed what they need. */
+export const spriteOrder = Object.freeze({
+  SPRITE_LAYER_ORDER,
+  registerSpriteCollection,
+  unregisterSpriteCollection,
+  restoreSpriteOrder,
+  restoreSpriteOrderOnEnable,
+});
+
+export type SpriteOrder = typeof spriteOrder;
