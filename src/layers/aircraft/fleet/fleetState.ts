@@ -1,0 +1,72 @@
+import type { GroundSnap } from '../../../app/ground/groundSnap.ts';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import type { AircraftSnapshotSource } from '../contacts.ts';
+import { PlaybackClock } from '../motion/playbackClock.ts';
+import type { Aircraft } from './aircraft.ts';
+import { createFeedState, type FeedState } from './feedState.ts';
+
+/** In what the layers of aircraft differ. */
+export interface FleetRules {
+  /** Also the pick owner and the first half of a tracked id. */
+  readonly layerId: string;
+  /** Whose tracked aircraft other icons give way to. */
+  readonly focusOwner: string;
+  /** For messages, such as "Flights". */
+  readonly name: string;
+  /** How far behind the present the fleet is shown: about as long as the feed takes for the next picture. */
+  readonly renderDelayMs: number;
+  /** Assumed of an aircraft in the air that never told its height. */
+  readonly unknownAltitudeM: number;
+  /** Aircraft within this distance of the camera are kept above the ground, as is the tracked one. */
+  readonly floorRadiusM: number;
+  /** An aircraft that was in the air has likely landed when it is slow and below this. */
+  readonly landedBelowM: number;
+  /** The feed itself tells type, registration and operator. */
+  readonly feedKnowsIdentity: boolean;
+}
+
+/** What the parts of one layer share. Whatever only one of them needs, it keeps to itself. */
+export interface FleetState {
+  readonly rules: FleetRules;
+  readonly feed: FeedState;
+  /** By ICAO address, in the order of arrival. */
+  readonly fleet: Map<string, Aircraft>;
+  /** Tells which moment is shown. */
+  readonly clock: PlaybackClock;
+  readonly groundSnap: GroundSnap;
+  /** Null before `init` and after `destroy`. */
+  viewer: GlobeViewer | null;
+  /** Heights above the sea can be turned into heights above the ellipsoid. */
+  geoidReady: boolean;
+  trackedId: string | null;
+  /** Ends with `destroy`; `init` brings a new one. */
+  lifetime: AbortController;
+  /** The browser's clock. */
+  readonly now: () => number;
+}
+
+export interface FleetStateOptions {
+  rules: FleetRules;
+  source: AircraftSnapshotSource;
+  groundSnap: GroundSnap;
+  now?: () => number;
+}
+
+export function createFleetState({ rules, source, groundSnap, now = Date.now }: FleetStateOptions): FleetState {
+  return {
+    rules,
+    feed: createFeedState(source),
+    fleet: new Map(),
+    clock: new PlaybackClock({ delayMs: rules.renderDelayMs, now }),
+    groundSnap,
+    viewer: null,
+    geoidReady: false,
+    trackedId: null,
+    lifetime: new AbortController(),
+    now,
+  };
+}
+
+export function trackedAircraft({ fleet, trackedId }: FleetState): Aircraft | null {
+  return (trackedId && fleet.get(trackedId)) || null;
+}

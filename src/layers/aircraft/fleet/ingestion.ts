@@ -1,0 +1,104 @@
+import { LiveSourceError } from '../../../app/sources/liveSource.ts';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { isAbort, joinSignals } from '../../../lib/abort.ts';
+import type { AircraftQuery, AircraftSnapshot } from '../contacts.ts';
+import { beginRefresh } from './feedState.ts';
+import type { FleetTracking } from './fleetParts.ts';
+import type { FleetState } from './fleetState.ts';
+import type { ApplySnapshot } from './snapshotApplier.ts';
+
+const FAILURE_BACKOFF_MS = 20_000;
+const MINUTE_MS = 60_000;
+
+export interface IngestionOptions {
+  state: FleetState;
+  /** What to ask the feed for. */
+  getQuery: (viewer: GlobeViewer | null) => AircraftQuery;
+  applySnapshot: ApplySnapshot;
+  /** Names the source in the layer's row. */
+  setSourceLabel: (source: string) => void;
+  tracking: Pick<FleetTracking, 'applyPendingTrackingRestore'>;
+}
+
+export type Ingestion = ReturnType<typeof createIngestion>;
+
+/** Asks the feed for news. What goes wrong is kept for the layer's row, and the fleet flies on. */
+export function createIngestion({ state, getQuery, applySnapshot, setSourceLabel, tracking }: IngestionOptions) {
+  const { feed, rules, now } = state;
+  /** The refresh whose answer came last; an answer to an earlier one is old. */
+  let latestAnswered = 0;
+
+  /** Rejects only when it was cancelled. */
+  async function update(viewer: GlobeViewer | null, { signal: caller }: { signal?: AbortSignal | null } = {}) {
+    const epoch = beginRefresh(feed);
+    if (now() < feed.retryAt) {
+      feed.backoff = true;
+      return;
+    }
+    const controller = new AbortController();
+    feed.activeUpdateControllers.add(controller);
+    const signal = joinSignals(controller.signal, caller)!;
+    try {
+      signal.throwIfAborted();
+      const snapshot = await feed.source.getSnapshot(getQuery(viewer), { signal });
+      signal.throwIfAborted();
+      if (epoch < latestAnswered) return;
+      latestAnswered = epoch;
+      accept(snapshot, viewer, epoch);
+    } catch (error) {
+      if (signal.aborted || isAbort(error)) throw new DOMException(`${rules.name} update aborted`, 'AbortError');
+      if (epoch < latestAnswered) return;
+      latestAnswered = epoch;
+      fail(error);
+    } finally {
+      feed.activeUpdateControllers.delete(controller);
+    }
+  }
+
+  function accept(snapshot: AircraftSnapshot, viewer: GlobeViewer | null, epoch: number): void {
+    const { source, coverage, status, observedAtMs } = snapshot;
+    feed.lastStatus = status ?? 200;
+    feed.backoff = snapshot.stale || snapshot.freshness === 'unknown';
+    feed.retryAt = 0;
+    feed.lastError = feed.backoff ? (snapshot.reason ?? describeAge(snapshot.ageMs)) : null;
+    feed.lastSource = source;
+    feed.lastCoverage = coverage;
+    setSourceLabel(source);
+
+    const { count, ids } = applySnapshot(snapshot, viewer);
+    feed.count = count;
+    feed.lastUpdate = observedAtMs;
+    feed.refreshOutcome = { epoch, status: 'accepted', ids, source, coverage };
+    console.info(`[Data:${rules.name}] Updated: ${count} aircraft`);
+    tracking.applyPendingTrackingRestore();
+  }
+
+  function fail(error: unknown): void {
+    console.warn(`[Data:${rules.name}] Fetch error:`, error);
+    const known = error instanceof LiveSourceError ? error : null;
+    feed.backoff = true;
+    feed.retryAt = now() + (known?.retryAfterMs ?? FAILURE_BACKOFF_MS);
+    feed.lastStatus = known?.status ?? null;
+    feed.lastError = known?.message ?? 'Live data unavailable';
+    if (!known?.source) return;
+    feed.lastSource = known.source;
+    setSourceLabel(known.source);
+  }
+
+  return Object.freeze({
+    update,
+    /** For news between the data manager's polls; nobody waits for it. */
+    refreshSoon(viewer: GlobeViewer | null): void {
+      update(viewer).catch(() => {}); // cancelled
+    },
+    abortActiveUpdates(): void {
+      for (const controller of feed.activeUpdateControllers) controller.abort();
+      feed.activeUpdateControllers.clear();
+    },
+  });
+}
+
+function describeAge(ageMs: number | null): string {
+  if (ageMs === null) return 'Source snapshot time unavailable';
+  return `Source snapshot ${Math.max(2, Math.round(ageMs / MINUTE_MS))} min old`;
+}

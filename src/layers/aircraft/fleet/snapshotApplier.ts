@@ -1,0 +1,263 @@
+import { Cartesian3, Math as CesiumMath } from '@cesium/engine';
+import type { Geoid } from '../../../app/ground/geoid.ts';
+import type { SurfaceServices } from '../../../app/ground/surfaceServices.ts';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import type { AircraftContact, AircraftSnapshot } from '../contacts.ts';
+import { AircraftTrack, type FlightFix } from '../motion/aircraftTrack.ts';
+import { DisplayFloor } from '../motion/displayFloor.ts';
+import type { FleetMotion } from '../motion/fleetMotion.ts';
+import type { LatLon } from '../motion/kinematics.ts';
+import { isLikelyLanded, judgeAbsence } from './absence.ts';
+import type { Aircraft, AircraftRecord } from './aircraft.ts';
+import type { FleetRendering, FleetTracking } from './fleetParts.ts';
+import type { FleetState } from './fleetState.ts';
+import { isWithinReach } from './plausibleFix.ts';
+import { receiveContact } from './receiveContact.ts';
+
+export interface SnapshotApplierOptions {
+  state: FleetState;
+  surface: Pick<SurfaceServices, 'groundFloor' | 'meshFloor'>;
+  geoid: Pick<Geoid, 'geoidHeight'>;
+  rendering: FleetRendering;
+  tracking: FleetTracking;
+  motion: FleetMotion;
+}
+
+export interface AppliedSnapshot {
+  /** Aircraft on the globe. */
+  readonly count: number;
+  /** Everyone in the snapshot, also those left to another layer. */
+  readonly ids: ReadonlySet<string>;
+}
+
+export type ApplySnapshot = (snapshot: AircraftSnapshot, viewer: GlobeViewer | null) => AppliedSnapshot;
+
+/** A smaller jump of the shown time is no jump. */
+const TIME_JUMP_MS = 1_000;
+const CULL_BELOW_M = 10;
+const CULL_LIFT_M = 12;
+
+const place = new Cartesian3();
+
+/** Brings the fleet in line with a feed's picture: who is new, who moved, who is gone. */
+export function createSnapshotApplier({
+  state,
+  surface: { groundFloor, meshFloor },
+  geoid,
+  rendering,
+  tracking,
+  motion,
+}: SnapshotApplierOptions): ApplySnapshot {
+  const { rules, fleet, clock } = state;
+  /** Of the newest picture so far. */
+  let newestPictureMs = Number.NEGATIVE_INFINITY;
+
+  return (snapshot, viewer) => {
+    const pictureMs = snapshot.observedAtMs ?? newestPosition(snapshot.records);
+    const shownMs = moveToPicture(pictureMs);
+    const scene = (viewer ?? state.viewer)?.scene;
+    const below = placeBelow(scene?.camera);
+    const warmPoints: LatLon[] = [];
+    const ids = new Set<string>();
+    const applied = new Set<string>();
+
+    for (const contact of snapshot.records) {
+      ids.add(contact.id);
+      const known = fleet.get(contact.id);
+      if (tracking.isLeftToOtherLayer(contact.id)) {
+        if (known) remove(known);
+        continue;
+      }
+      applied.add(contact.id);
+      apply(contact, known, { pictureMs, shownMs, below, warmPoints });
+    }
+    // An old picture that comes late says nothing about who is missing now.
+    if (pictureMs === null || pictureMs >= newestPictureMs) {
+      const isNewPicture = pictureMs === null || pictureMs > newestPictureMs;
+      for (const aircraft of fleet.values()) {
+        if (!applied.has(aircraft.id)) miss(aircraft, { complete: snapshot.complete, isNewPicture, shownMs });
+      }
+    }
+    newestPictureMs = Math.max(newestPictureMs, pictureMs ?? newestPictureMs);
+
+    rendering.requestRotationPass();
+    if (below) motion.collectDisplayCorridorCells(warmPoints, below);
+    groundFloor.warmGroundFloor(warmPoints);
+    if (scene && warmPoints.length > 0) {
+      const excludeObjects = rendering.groundSampleExclusions();
+      meshFloor.sampleMeshFloorCells(scene, warmPoints, {
+        excludeObjects,
+        viewerLat: below?.lat,
+        viewerLon: below?.lon,
+      });
+    }
+    motion.refloorStaleGroundedContacts(applied);
+    return { count: fleet.size, ids };
+  };
+
+  /** Sets the shown time by the picture. Where it has to jump, the aircraft glide. */
+  function moveToPicture(pictureMs: number | null): number {
+    const beforeMs = clock.shownMs();
+    if (pictureMs !== null) clock.observe(pictureMs);
+    const shownMs = clock.shownMs();
+    if (Math.abs(shownMs - beforeMs) > TIME_JUMP_MS) {
+      for (const { track } of fleet.values()) track.change(beforeMs, () => {}, shownMs);
+    }
+    return shownMs;
+  }
+
+  interface Picture {
+    readonly pictureMs: number | null;
+    readonly shownMs: number;
+    readonly below: LatLon | null;
+    readonly warmPoints: LatLon[];
+  }
+
+  function apply(contact: AircraftContact, known: Aircraft | undefined, picture: Picture): void {
+    const { pictureMs, below, warmPoints } = picture;
+    const previous = known?.record ?? null;
+    const positionTimeMs = timeOfPosition(contact, previous, pictureMs ?? state.now());
+    if (known) {
+      known.missedPolls = 0;
+      known.missedPictures = 0;
+      if (positionTimeMs < known.record.positionTimeMs || isDoubtful(known, contact, positionTimeMs)) return;
+    }
+    const record = receiveContact(contact, previous, {
+      rules,
+      groundFloor,
+      undulationAt: state.geoidReady ? geoid.geoidHeight : null,
+      viewer: below,
+      isTracked: contact.id === state.trackedId,
+      positionTimeMs,
+      receivedAtMs: state.now(),
+      floorWarmPoints: warmPoints,
+    });
+    const fix: FlightFix = {
+      epochMs: positionTimeMs,
+      position: Cartesian3.fromDegrees(record.longitude, record.latitude, record.renderAltitudeM),
+      speedMps: record.speedMps,
+      courseDeg: record.courseDeg,
+    };
+    if (known) update(known, record, fix, picture);
+    else add(contact.id, record, fix, picture);
+  }
+
+  function add(id: string, record: AircraftRecord, fix: FlightFix, { pictureMs, shownMs }: Picture): void {
+    const track = new AircraftTrack();
+    track.fliesSideways = record.klass === 'helicopter';
+    track.addFix(fix, shownMs);
+    track.coast(record.lastContactMs, pictureMs);
+    const floor = new DisplayFloor(groundFloor);
+    track.locate(shownMs, place);
+    if (record.onGround) floor.lift(place, shownMs);
+    const aircraft: Aircraft = {
+      id,
+      record,
+      track,
+      floor,
+      missedPolls: 0,
+      missedPictures: 0,
+      doubtfulFix: null,
+      billboard: rendering.createBillboard(id, record, place),
+      cullPosition: cullPositionOf(record),
+      displayCourseDeg: null,
+    };
+    fleet.set(id, aircraft);
+    rendering.applyFleetBillboardPresentation(aircraft);
+  }
+
+  function update(aircraft: Aircraft, record: AircraftRecord, fix: FlightFix, { pictureMs, shownMs }: Picture): void {
+    const { track, record: previous } = aircraft;
+    const hasFlipped = record.onGround !== previous.onGround;
+    const hasNewClass = record.klass !== previous.klass;
+    const isTracked = aircraft.id === state.trackedId;
+    aircraft.record = record;
+    aircraft.cullPosition = cullPositionOf(record);
+    track.fliesSideways = record.klass === 'helicopter';
+    if (hasFlipped) state.groundSnap.forget(aircraft.id);
+
+    let isNews = false;
+    track.change(shownMs, () => {
+      if (!isWithinReach(previous, record)) track.restart();
+      isNews = track.addFix(fix, shownMs);
+      if (!isNews) {
+        if (record.onGround && !rendering.modelOwnsVisual(aircraft)) track.raiseLastFix(fix.position);
+        const last = track.fixes.at(-1);
+        if (last?.speedMps !== fix.speedMps || last.courseDeg !== fix.courseDeg) {
+          track.inventFix({ ...fix, epochMs: record.lastContactMs ?? pictureMs ?? fix.epochMs }, shownMs);
+        }
+      }
+      track.coast(record.lastContactMs, pictureMs);
+    });
+
+    if (hasNewClass || hasFlipped) rendering.applyFleetBillboardPresentation(aircraft);
+    if (hasNewClass) rendering.syncModelToClass(aircraft);
+    if (!isTracked) return;
+    if (isNews) tracking.appendTrailFix(fix);
+    if (hasFlipped && !record.onGround) tracking.startTrail(aircraft);
+    tracking.updateTrackedLabelModel(aircraft);
+  }
+
+  function miss(
+    aircraft: Aircraft,
+    { complete, isNewPicture, shownMs }: { complete: boolean; isNewPicture: boolean; shownMs: number },
+  ): void {
+    const { record, track } = aircraft;
+    const verdict = judgeAbsence(aircraft, {
+      complete,
+      isNewPicture,
+      nowMs: state.now(),
+      likelyLanded: isLikelyLanded(record, rules.landedBelowM),
+    });
+    const isTracked = aircraft.id === state.trackedId;
+    if (verdict === 'stale') {
+      track.lose(record.lastContactMs, shownMs);
+      if (isTracked) tracking.updateTrackedLabelModel(aircraft);
+    } else if (verdict === 'remove') {
+      if (isTracked) tracking.loseTracked();
+      remove(aircraft);
+    }
+  }
+
+  function remove(aircraft: Aircraft): void {
+    fleet.delete(aircraft.id);
+    state.groundSnap.forget(aircraft.id);
+    rendering.removeAircraft(aircraft);
+  }
+}
+
+/** Some feeds leave the time out, and repeat an old position for as long as they hear the aircraft at all. */
+function timeOfPosition(contact: AircraftContact, previous: AircraftRecord | null, pictureMs: number): number {
+  // Nothing can have been seen after the picture was taken.
+  if (contact.positionTimeMs !== null) return Math.min(contact.positionTimeMs, pictureMs);
+  const isRepeated = contact.latitude === previous?.latitude && contact.longitude === previous.longitude;
+  return isRepeated ? previous.positionTimeMs : pictureMs;
+}
+
+/** A place out of reach counts only when the next report confirms it. */
+function isDoubtful(aircraft: Aircraft, contact: AircraftContact, positionTimeMs: number): boolean {
+  const { record, doubtfulFix } = aircraft;
+  const { latitude, longitude, speedMps } = contact;
+  const fix = { latitude, longitude, positionTimeMs, speedMps: speedMps ?? record.speedMps };
+  const isConfirmed =
+    doubtfulFix !== null && positionTimeMs > doubtfulFix.positionTimeMs && isWithinReach(doubtfulFix, fix);
+  const isDoubted = !isConfirmed && !isWithinReach(record, fix);
+  aircraft.doubtfulFix = isDoubted ? fix : null;
+  return isDoubted;
+}
+
+function newestPosition(records: readonly AircraftContact[]): number | null {
+  const newestMs = records.reduce((newest, { positionTimeMs }) => Math.max(newest, positionTimeMs ?? 0), 0);
+  return newestMs || null;
+}
+
+/** A point on the ground is soon taken for hidden by the Earth it stands on. */
+function cullPositionOf({ longitude, latitude, renderAltitudeM }: AircraftRecord): Cartesian3 | null {
+  return renderAltitudeM < CULL_BELOW_M ? Cartesian3.fromDegrees(longitude, latitude, CULL_LIFT_M) : null;
+}
+
+function placeBelow(camera: GlobeViewer['camera'] | undefined): LatLon | null {
+  const position = camera?.positionCartographic;
+  if (!position || !Number.isFinite(position.latitude + position.longitude)) return null;
+  return { lat: CesiumMath.toDegrees(position.latitude), lon: CesiumMath.toDegrees(position.longitude) };
+}

@@ -1,0 +1,109 @@
+import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
+import type { GroundFloor } from '../../../app/ground/groundFloor.ts';
+import { flatDistanceM } from '../../../lib/flatEarth.ts';
+import type { Aircraft } from '../fleet/aircraft.ts';
+import type { FleetRendering } from '../fleet/fleetParts.ts';
+import type { FleetState } from '../fleet/fleetState.ts';
+import { corridorPoints, type LatLon, maxTurnRateForSpeed, slewCourseDeg } from './kinematics.ts';
+
+const CORRIDOR_RADIUS_M = 25_000;
+const CORRIDOR_LOOKAHEAD_SEC = 60;
+/** Cells without a height that may be asked for after one picture, and the share that each aircraft gets early. */
+const CORRIDOR_COLD_CELLS = 64;
+const CORRIDOR_DEPTH = 4;
+const REFLOOR_TOLERANCE_M = 1;
+const DISPLAY_TURN_RATE_MAX_DPS = 60;
+
+export interface FleetMotionOptions {
+  state: FleetState;
+  groundFloor: GroundFloor;
+  rendering: Pick<FleetRendering, 'modelOwnsVisual'>;
+}
+
+export type FleetMotion = ReturnType<typeof createFleetMotion>;
+
+const place = new Cartesian3();
+const cartographic = new Cartographic();
+
+/** Where aircraft are shown. Ask the clock once per frame and hand its time to every call of that frame. */
+export function createFleetMotion({ state, groundFloor, rendering }: FleetMotionOptions) {
+  const { clock, fleet } = state;
+  let corridorEpoch = 0;
+
+  return Object.freeze({
+    /**
+     * Writes where an aircraft is drawn; null before its first fix. Course and speed are then on its track. Leaves no
+     * garbage.
+     */
+    displayPosition(aircraft: Aircraft, result: Cartesian3, shownMs = clock.shownMs()): Cartesian3 | null {
+      const { track, record, floor } = aircraft;
+      if (!track.locate(shownMs, result)) return null;
+      if (record.onGround && !rendering.modelOwnsVisual(aircraft)) floor.lift(result, shownMs);
+      else floor.retire(shownMs);
+      return result;
+    },
+
+    /** Turns icon and model towards the course of the last `displayPosition`, and answers where they point. */
+    turnDisplayCourse(aircraft: Aircraft, stepS: number): number {
+      const { track, displayCourseDeg } = aircraft;
+      if (displayCourseDeg !== null && track.holdsCourse) return displayCourseDeg;
+      const rateDps = maxTurnRateForSpeed(track.speedMps, DISPLAY_TURN_RATE_MAX_DPS);
+      const courseDeg = slewCourseDeg(displayCourseDeg, track.courseDeg, rateDps, stepS);
+      aircraft.displayCourseDeg = courseDeg;
+      return courseDeg;
+    },
+
+    /** Adds the ground that taxiing aircraft near the camera are about to cross, so that its height is known in time. */
+    collectDisplayCorridorCells(points: LatLon[], viewer: LatLon): void {
+      const claimed = new Set(
+        points.map(({ lat, lon }) => {
+          const cell = groundFloor.coarseFloorCoord(lat, lon);
+          return `${cell.lat},${cell.lon}`;
+        }),
+      );
+      const shownMs = clock.shownMs();
+      const corridors = [...fleet.values()].flatMap((aircraft) => {
+        const { record, track } = aircraft;
+        const { latitude, longitude } = record;
+        const isNear = flatDistanceM(latitude, longitude, viewer.lat, viewer.lon) <= CORRIDOR_RADIUS_M;
+        if (!record.onGround || !isNear || rendering.modelOwnsVisual(aircraft)) return [];
+        if (!track.locate(shownMs, place)) return [];
+        const shown = Cartographic.fromCartesian(place, Ellipsoid.WGS84, cartographic);
+        const path = corridorPoints({
+          extrapolating: track.isExtrapolated,
+          displayLat: CesiumMath.toDegrees(shown.latitude),
+          displayLon: CesiumMath.toDegrees(shown.longitude),
+          courseDeg: track.courseDeg,
+          speedMps: track.speedMps,
+          turnRateDps: track.turnRateDps,
+          fixLat: latitude,
+          fixLon: longitude,
+          lookaheadSec: CORRIDOR_LOOKAHEAD_SEC,
+        });
+        const cells = groundFloor.corridorFloorCells(path);
+        const cold = cells.filter(({ lat, lon }) => groundFloor.cachedGroundFloor(lat, lon) === null).length;
+        return [{ cells, cold, speedMps: track.speedMps }];
+      });
+      corridorEpoch += 1;
+      points.push(
+        ...groundFloor.allocateCorridorCells(corridors, claimed, CORRIDOR_COLD_CELLS, CORRIDOR_DEPTH, corridorEpoch),
+      );
+    },
+
+    /** Lifts aircraft on the ground that the last picture lacked, once the height of their ground is known. */
+    refloorStaleGroundedContacts(appliedIds: ReadonlySet<string>): void {
+      const shownMs = clock.shownMs();
+      for (const aircraft of fleet.values()) {
+        const { id, record, track } = aircraft;
+        if (!record.onGround || appliedIds.has(id)) continue;
+        const floorM = groundFloor.cachedGroundFloor(record.latitude, record.longitude);
+        if (floorM === null || record.renderAltitudeM >= floorM - REFLOOR_TOLERANCE_M) continue;
+        record.renderAltitudeM = floorM + groundFloor.GROUND_FLOOR_LIFT_M;
+        aircraft.cullPosition = null;
+        const { longitude, latitude, renderAltitudeM } = record;
+        const raised = Cartesian3.fromDegrees(longitude, latitude, renderAltitudeM);
+        track.change(shownMs, () => track.raiseLastFix(raised));
+      }
+    },
+  });
+}

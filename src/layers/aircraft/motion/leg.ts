@@ -1,0 +1,189 @@
+import { Cartesian3 } from '@cesium/engine';
+import { radians } from '../../../lib/flatEarth.ts';
+import type { FlightFix } from './aircraftTrack.ts';
+import { interpolateCourseDeg, speedBlendFactor, wrapDeg180, wrapDeg360 } from './kinematics.ts';
+import { localAxes } from './localAxes.ts';
+
+const TURNING_RAD_PER_S = 1e-4;
+/** Reported speeds that differ more from the distance flown describe another flight path, such as a circle. */
+const LARGEST_SPEED_RATIO = 2;
+
+const east = new Cartesian3();
+const north = new Cartesian3();
+const startVelocity = new Cartesian3();
+const endVelocity = new Cartesian3();
+const chord = new Cartesian3();
+
+/**
+ * One stretch of an aircraft's path, worked out once and then read in every frame: either a curve between two fixes, or
+ * a steady turn beyond the last one. Numbers instead of vectors, as there are ten thousand of them.
+ */
+export class Leg {
+  /** Where the leg holds; outside it another one is needed. */
+  startMs = Number.NaN;
+  endMs = Number.NaN;
+  /** The aircraft stands still before and after. */
+  firstMs = 0;
+  lastMs = 0;
+  isExtrapolated = false;
+  speedMps = 0;
+
+  #originMs = 0;
+  // Position = p + v t + a t² + b t³, in seconds after the origin.
+  #px = 0;
+  #py = 0;
+  #pz = 0;
+  #vx = 0;
+  #vy = 0;
+  #vz = 0;
+  #ax = 0;
+  #ay = 0;
+  #az = 0;
+  #bx = 0;
+  #by = 0;
+  #bz = 0;
+  #eastX = 0;
+  #eastY = 0;
+  #northX = 0;
+  #northY = 0;
+  #northZ = 0;
+  /** Radians a second; the position then follows an arc and not the curve above. */
+  #turnRate = 0;
+  #courseDeg = 0;
+  #courseChangeDps = 0;
+  /** How far the course is read off the path, and not off the reports. */
+  #pathShare = 0;
+
+  /** From one fix to the next, leaving and arriving as reported. */
+  between(from: FlightFix, to: FlightFix, fliesSideways: boolean): void {
+    const seconds = Math.max(1e-3, (to.epochMs - from.epochMs) / 1000);
+    this.#begin(from, from.epochMs, to.epochMs);
+    this.isExtrapolated = false;
+    this.firstMs = from.epochMs;
+    this.lastMs = to.epochMs;
+
+    Cartesian3.subtract(to.position, from.position, chord);
+    Cartesian3.divideByScalar(chord, seconds, chord);
+    this.speedMps = Cartesian3.magnitude(chord);
+    this.#courseDeg = from.courseDeg;
+    this.#courseChangeDps = wrapDeg180(to.courseDeg - from.courseDeg) / seconds;
+    this.#pathShare = fliesSideways || this.speedMps * seconds < 25 ? 0 : speedBlendFactor(this.speedMps);
+
+    velocityAt(from, chord, startVelocity);
+    velocityAt(to, chord, endVelocity);
+    if (!agrees(from.speedMps, this.speedMps) || !agrees(to.speedMps, this.speedMps)) {
+      Cartesian3.clone(chord, startVelocity);
+      Cartesian3.clone(chord, endVelocity);
+    }
+    const { x, y, z } = startVelocity;
+    this.#vx = x;
+    this.#vy = y;
+    this.#vz = z;
+    this.#ax = (3 * chord.x - 2 * x - endVelocity.x) / seconds;
+    this.#ay = (3 * chord.y - 2 * y - endVelocity.y) / seconds;
+    this.#az = (3 * chord.z - 2 * z - endVelocity.z) / seconds;
+    this.#bx = (x + endVelocity.x - 2 * chord.x) / seconds ** 2;
+    this.#by = (y + endVelocity.y - 2 * chord.y) / seconds ** 2;
+    this.#bz = (z + endVelocity.z - 2 * chord.z) / seconds ** 2;
+  }
+
+  /** On from a fix, or back from it, as it flew there; standing still outside the times given. */
+  beyond(fix: FlightFix, turnRateDps: number, firstMs: number, lastMs: number): void {
+    const isBefore = firstMs < fix.epochMs;
+    this.#begin(
+      fix,
+      isBefore ? Number.NEGATIVE_INFINITY : fix.epochMs,
+      isBefore ? fix.epochMs : Number.POSITIVE_INFINITY,
+    );
+    this.isExtrapolated = true;
+    this.firstMs = firstMs;
+    this.lastMs = lastMs;
+    this.speedMps = fix.speedMps;
+    this.#courseDeg = fix.courseDeg;
+    this.#pathShare = 0;
+    const rate = radians(turnRateDps);
+    this.#turnRate = Math.abs(rate) < TURNING_RAD_PER_S || fix.speedMps <= 0 ? 0 : rate;
+    this.#courseChangeDps = this.#turnRate === 0 ? 0 : turnRateDps;
+
+    const speedEast = fix.speedMps * Math.sin(radians(fix.courseDeg));
+    const speedNorth = fix.speedMps * Math.cos(radians(fix.courseDeg));
+    this.#vx = speedEast * this.#eastX + speedNorth * this.#northX;
+    this.#vy = speedEast * this.#eastY + speedNorth * this.#northY;
+    this.#vz = speedNorth * this.#northZ;
+    this.#ax = this.#ay = this.#az = this.#bx = this.#by = this.#bz = 0;
+  }
+
+  /** Writes the place and returns the course. */
+  locate(timeMs: number, result: Cartesian3): number {
+    const t = (Math.min(this.lastMs, Math.max(this.firstMs, timeMs)) - this.#originMs) / 1000;
+    if (this.#turnRate !== 0) return this.#locateInTurn(t, result);
+    result.x = this.#px + t * (this.#vx + t * (this.#ax + t * this.#bx));
+    result.y = this.#py + t * (this.#vy + t * (this.#ay + t * this.#by));
+    result.z = this.#pz + t * (this.#vz + t * (this.#az + t * this.#bz));
+    if (this.#pathShare === 1) return this.#pathCourse(t);
+    const reported = wrapDeg360(this.#courseDeg + t * this.#courseChangeDps);
+    return this.#pathShare === 0 ? reported : interpolateCourseDeg(reported, this.#pathCourse(t), this.#pathShare);
+  }
+
+  /** The course of something that also drifts sideways, by metres a second. */
+  courseWithDrift(courseDeg: number, driftX: number, driftY: number, driftZ: number): number {
+    const course = radians(courseDeg);
+    const speedEast = this.speedMps * Math.sin(course) + driftX * this.#eastX + driftY * this.#eastY;
+    const speedNorth =
+      this.speedMps * Math.cos(course) + driftX * this.#northX + driftY * this.#northY + driftZ * this.#northZ;
+    return degreesOf(speedEast, speedNorth);
+  }
+
+  #begin({ position, epochMs }: FlightFix, startMs: number, endMs: number): void {
+    this.startMs = startMs;
+    this.endMs = endMs;
+    this.#originMs = epochMs;
+    this.#turnRate = 0;
+    this.#px = position.x;
+    this.#py = position.y;
+    this.#pz = position.z;
+    localAxes(position, east, north);
+    this.#eastX = east.x;
+    this.#eastY = east.y;
+    this.#northX = north.x;
+    this.#northY = north.y;
+    this.#northZ = north.z;
+  }
+
+  #locateInTurn(t: number, result: Cartesian3): number {
+    const start = radians(this.#courseDeg);
+    const end = start + this.#turnRate * t;
+    const radius = this.speedMps / this.#turnRate;
+    const toEast = radius * (Math.cos(start) - Math.cos(end));
+    const toNorth = radius * (Math.sin(end) - Math.sin(start));
+    result.x = this.#px + toEast * this.#eastX + toNorth * this.#northX;
+    result.y = this.#py + toEast * this.#eastY + toNorth * this.#northY;
+    result.z = this.#pz + toNorth * this.#northZ;
+    return wrapDeg360(this.#courseDeg + t * this.#courseChangeDps);
+  }
+
+  #pathCourse(t: number): number {
+    const x = this.#vx + t * (2 * this.#ax + t * 3 * this.#bx);
+    const y = this.#vy + t * (2 * this.#ay + t * 3 * this.#by);
+    const z = this.#vz + t * (2 * this.#az + t * 3 * this.#bz);
+    return degreesOf(x * this.#eastX + y * this.#eastY, x * this.#northX + y * this.#northY + z * this.#northZ);
+  }
+}
+
+/** As reported over the ground; up and down as the chord between the fixes goes. */
+function velocityAt({ position, speedMps, courseDeg }: FlightFix, along: Cartesian3, result: Cartesian3): void {
+  localAxes(position, east, north);
+  const speedEast = speedMps * Math.sin(radians(courseDeg)) - Cartesian3.dot(along, east);
+  const speedNorth = speedMps * Math.cos(radians(courseDeg)) - Cartesian3.dot(along, north);
+  result.x = along.x + speedEast * east.x + speedNorth * north.x;
+  result.y = along.y + speedEast * east.y + speedNorth * north.y;
+  result.z = along.z + speedNorth * north.z;
+}
+
+function agrees(reportedMps: number, flownMps: number): boolean {
+  return reportedMps <= flownMps * LARGEST_SPEED_RATIO && flownMps <= reportedMps * LARGEST_SPEED_RATIO;
+}
+
+function degreesOf(east: number, north: number): number {
+  return wrapDeg360((Math.atan2(east, north) * 180) / Math.PI);
+}

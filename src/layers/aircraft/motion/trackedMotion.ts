@@ -1,0 +1,131 @@
+import { Cartesian3, type PerspectiveFrustum } from '@cesium/engine';
+import { frameNumberOf } from '../../../engine/frames.ts';
+import { clamp } from '../../../lib/clamp.ts';
+import { trackedModelScaleForPixelCap } from '../../../overlay/selection/trackedCamera.ts';
+import { clearFocusTarget, publishFocusTargetFromCachedPosition } from '../../../overlay/sprites/focusTarget.ts';
+import type { Aircraft } from '../fleet/aircraft.ts';
+import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
+import type { FleetMotion } from './fleetMotion.ts';
+
+const LARGEST_STEP_S = 0.25;
+const FOCUS_SIZE_PX = 28;
+const MODEL_MIN_SIZE_PX = 40;
+const MODEL_MAX_SIZE_PX = 200;
+
+/** The 3D model of the tracked aircraft, while it is what the user sees. */
+export interface TrackedModelView {
+  readonly baseScale: number;
+  /** Unscaled. */
+  readonly nativeRadiusM: number;
+  /** As drawn. */
+  readonly radiusM: number;
+  /** Earth-fixed. */
+  readonly center: Cartesian3;
+  readonly visualCenter: Cartesian3;
+  /** Where the trail ends. */
+  readonly trailAnchor: Cartesian3;
+}
+
+export interface TrackedMotionOptions {
+  state: FleetState;
+  motion: FleetMotion;
+  /** Null while an icon shows the aircraft. */
+  getModelView: () => TrackedModelView | null;
+  /** How large the tracked icon is on the screen at a distance. */
+  iconSizePx: (distanceM: number) => number;
+}
+
+export type TrackedMotion = ReturnType<typeof createTrackedMotion>;
+
+/**
+ * Where the tracked aircraft is in this frame, worked out once for camera, icon, model, trail and card. It is also what
+ * other icons give way to.
+ */
+export function createTrackedMotion({ state, motion, getModelView, iconSizePx }: TrackedMotionOptions) {
+  const { rules, clock } = state;
+  const position = new Cartesian3();
+  /** Whose position it is; null when there is none. */
+  let cachedId: string | null = null;
+  let cachedFrame = -1;
+  let turnedAtMs: number | null = null;
+
+  function focusSizePx({ scene, camera }: { scene: Scene; camera: Scene['camera'] }): number {
+    const distanceM = Cartesian3.distance(camera.positionWC, position);
+    const model = getModelView();
+    if (!model) return iconSizePx(distanceM) || FOCUS_SIZE_PX;
+    const fovyRad = (camera.frustum as PerspectiveFrustum).fovy ?? 1;
+    const viewportHeightPx = scene.canvas.clientHeight;
+    const { baseScale, nativeRadiusM } = model;
+    const scale = trackedModelScaleForPixelCap({
+      baseScale,
+      nativeRadiusM,
+      rangeM: distanceM,
+      viewportHeightPx,
+      fovyRad,
+      maximumPixelSize: MODEL_MAX_SIZE_PX,
+    });
+    const sizePx = (nativeRadiusM * scale * viewportHeightPx) / (Math.tan(fovyRad / 2) * distanceM);
+    return clamp(sizePx, MODEL_MIN_SIZE_PX, MODEL_MAX_SIZE_PX) || FOCUS_SIZE_PX;
+  }
+
+  function trackedDisplayPosition(): Cartesian3 | null {
+    const aircraft = trackedAircraft(state);
+    const scene = state.viewer?.scene;
+    if (!aircraft || !scene) return null;
+    const frame = frameNumberOf(scene);
+    if (frame === cachedFrame && cachedId === aircraft.id) return position;
+    cachedFrame = frame;
+    cachedId = motion.displayPosition(aircraft, position) ? aircraft.id : null;
+    if (cachedId === null) {
+      clearFocusTarget(rules.focusOwner, aircraft.id);
+      return null;
+    }
+    const { camera } = scene;
+    const sizePx = focusSizePx({ scene, camera });
+    publishFocusTargetFromCachedPosition({
+      ownerLayer: rules.focusOwner,
+      id: aircraft.id,
+      scene,
+      camera,
+      displayPosition: position,
+      widthPx: sizePx,
+      heightPx: sizePx,
+    });
+    return position;
+  }
+
+  const trackedDisplayCached = () => (cachedId !== null && cachedId === state.trackedId ? position : null);
+
+  return Object.freeze({
+    /** The same object in every frame: copy it to keep it. */
+    trackedDisplayPosition,
+    /** Without working it out anew. */
+    trackedDisplayCached,
+    trackedVisualCached: () => getModelView()?.visualCenter ?? trackedDisplayCached(),
+    trackedTrailCached: () => getModelView()?.trailAnchor ?? trackedDisplayCached(),
+
+    /** Where the nose points; turns on with every call. */
+    trackedDisplayCourse(): number {
+      const aircraft = trackedAircraft(state);
+      if (!aircraft) return 0;
+      const nowMs = state.now();
+      const stepS = clamp((nowMs - (turnedAtMs ?? nowMs)) / 1000, 0, LARGEST_STEP_S);
+      turnedAtMs = nowMs;
+      return motion.turnDisplayCourse(aircraft, stepS);
+    },
+
+    /** The aircraft is so new that the moment that is shown lies before its first report: there is no trail yet. */
+    isTrackWarmingUp(): boolean {
+      const aircraft: Aircraft | null = trackedAircraft(state);
+      return aircraft !== null && !((aircraft.track.fixes[0]?.epochMs ?? Number.POSITIVE_INFINITY) <= clock.shownMs());
+    },
+
+    resetTrackedDisplay(): void {
+      cachedId = null;
+      cachedFrame = -1;
+      turnedAtMs = null;
+    },
+  });
+}
+
+type Scene = NonNullable<FleetState['viewer']>['scene'];

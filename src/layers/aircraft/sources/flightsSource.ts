@@ -1,0 +1,93 @@
+import type { AircraftType, FlightRoute } from '../../../../contract/flights.ts';
+import {
+  defaultFetch,
+  feedSourceLabel,
+  fetchLiveJson,
+  LiveSourceError,
+  liveSourceHttpError,
+} from '../../../app/sources/liveSource.ts';
+import { epochMsOrNull } from '../../../app/sources/readers.ts';
+import type { AircraftSnapshot, AircraftSnapshotSource } from '../contacts.ts';
+import { fieldOf, normalizeAircraftRows, normalizeOpenSkyState, normalizeTrackPoints } from './aircraftRows.ts';
+
+export interface AircraftSourceOptions {
+  fetchImpl?: typeof fetch;
+  now?: () => number;
+}
+
+const LABEL = 'Flights';
+const STALE_AFTER_MS = 120_000;
+
+/** Civil aircraft: around a place, or of the whole world. */
+export function createFlightsSource({ fetchImpl = defaultFetch, now = Date.now }: AircraftSourceOptions = {}) {
+  return {
+    label: LABEL,
+
+    async getSnapshot({ latitude, longitude }, options) {
+      const isPlace = Number.isFinite(latitude) && Number.isFinite(longitude);
+      const query = isPlace ? `?lat=${latitude!.toFixed(4)}&lon=${longitude!.toFixed(4)}` : '';
+      const { response, payload } = await fetchLiveJson(fetchImpl, `/api/flights${query}`, options, LABEL);
+      if (!response.ok) throw openSkyError(response);
+      return normalizeFlightsSnapshot(response, payload, now());
+    },
+
+    async getTrack(id, options) {
+      const path = `/api/flights/track?icao24=${encodeURIComponent(id)}`;
+      const { response, payload } = await fetchLiveJson(fetchImpl, path, options, LABEL);
+      if (!response.ok) throw liveSourceHttpError(response, LABEL);
+      const layout = { baseTimeMs: 0, readsb: false };
+      return { records: normalizeTrackPoints(fieldOf(payload, 'path'), layout), complete: false };
+    },
+
+    async getEnrichment({ kind, id }, options) {
+      if (kind !== 'type' && kind !== 'route') throw new LiveSourceError('unsupported', 'Enrichment unavailable');
+      const path = `/api/adsbdb/${kind}/${encodeURIComponent(id)}`;
+      const { response, payload } = await fetchLiveJson(fetchImpl, path, options, 'adsbdb');
+      if (!response.ok) throw liveSourceHttpError(response, 'adsbdb');
+      return payload as AircraftType | FlightRoute | null;
+    },
+  } satisfies AircraftSnapshotSource;
+}
+
+function normalizeFlightsSnapshot({ status, headers }: Response, payload: unknown, nowMs: number): AircraftSnapshot {
+  const rows = normalizeAircraftRows(fieldOf(payload, 'states'), normalizeOpenSkyState, ({ id }) => id, 'OpenSky');
+  const observedAtMs = epochMsOrNull(fieldOf(payload, 'time'), 1000);
+  const ageMs = observedAtMs === null ? null : Math.max(0, nowMs - observedAtMs);
+  const stale = ageMs !== null && ageMs > STALE_AFTER_MS;
+  return {
+    ...rows,
+    status,
+    observedAtMs,
+    ageMs,
+    stale,
+    freshness: ageMs === null ? 'unknown' : stale ? 'stale' : 'current',
+    source: headers.get('x-flight-source') || feedSourceLabel({ headers }, LABEL),
+    coverage: headers.get('x-flight-coverage') || 'worldwide upstream snapshot',
+  };
+}
+
+const REASONS: Readonly<Record<string, string>> = {
+  oauth_invalid_or_missing: 'OpenSky OAuth client missing/invalid',
+  oauth_invalid_credentials: 'OpenSky OAuth rejected credentials',
+  basic_invalid_credentials: 'OpenSky username/password rejected',
+  missing_basic_creds: 'OpenSky auth missing',
+  missing_oauth_and_basic_creds: 'OpenSky auth missing',
+  auth_required: 'OpenSky auth required',
+  forced_anonymous: 'OpenSky auth required',
+};
+
+/** Tells the user what is wrong with their OpenSky account, where the server knows. */
+function openSkyError(response: Response): LiveSourceError {
+  const { headers } = response;
+  const mode = (headers.get('x-opensky-auth-mode-used') ?? headers.get('x-opensky-auth') ?? '').toLowerCase();
+  const reason = (headers.get('x-opensky-auth-reason') ?? '').toLowerCase();
+  const error = liveSourceHttpError(response, LABEL);
+  if (error.code === 'limited' && (mode === '' || mode === 'anon')) {
+    error.message = 'OpenSky rate limited (anonymous)';
+  } else if (error.code === 'denied') {
+    const isCredentials = reason.startsWith('oauth_') || reason.startsWith('basic_');
+    const general = mode === 'anon' ? 'OpenSky auth required' : 'OpenSky auth failed';
+    error.message = REASONS[reason] ?? (isCredentials ? 'OpenSky auth invalid' : general);
+  }
+  return error;
+}
