@@ -1,11 +1,11 @@
 import { type PanelState, SHARE_PANELS } from '../../../data/links/shareHash.ts';
 import type { ShareLinkManager } from '../../../data/links/shareLinkManager.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
-import { ACCORDION_COLLAPSED } from './contextRail.ts';
+import { AdaptivePanelLayout, type ScheduleOptions, SHEETS } from './adaptivePanelLayout.ts';
+import { SIDE_PANELS, syncCollapseButtons } from './collapseButton.ts';
 import { createHoverDisclosure, createPanelDisclosure, type DisclosureRequest } from './panelDisclosure.ts';
-import { isPhone, PanelLayout, SHEETS } from './panelLayout.ts';
 import { keepCollapsed, recallCollapsed, retirePositions } from './panelMemory.ts';
-import { AUTO_COLLAPSED, isOpen } from './panelStack.ts';
+import { ACCORDION_COLLAPSED, AUTO_COLLAPSED, gaveWay, isOpen, isPhone } from './panelStack.ts';
 
 /** The part of the cockpit view that takes turns with the panels. */
 export interface CockpitPanels {
@@ -40,14 +40,9 @@ export interface CollapseOptions {
 
 /** The dock's trays; they open one at a time, unless pinned. */
 const TRAYS = ['control-panel', 'location-bar'];
-const SIDE_PANELS = [
-  'pp-toggles',
-  'cctv-panel',
-  'weather-panel',
-  'recent-imagery-panel',
-  'street-level-panel',
-  'global-context-panel',
-];
+/** Panels that stand inside another, without which they can't be seen. */
+const HOSTS: Readonly<Record<string, string>> = { 'radio-panel': 'global-context-panel' };
+/** The radio stands before the panel around it, which it would open again. */
 const COCKPIT_COLLAPSED_PANELS = ['data-panel', 'scene-panel', 'radio-panel', ...SIDE_PANELS];
 
 /**
@@ -56,7 +51,7 @@ const COCKPIT_COLLAPSED_PANELS = ['data-panel', 'scene-panel', 'radio-panel', ..
  */
 export class PanelChrome {
   readonly #options: PanelChromeOptions;
-  readonly #layout: PanelLayout;
+  readonly #layout: AdaptivePanelLayout;
   readonly #disclosures: { destroy(): void }[] = [];
   readonly #lifetime = new Lifetime();
   /** Which panels were closed when the cockpit opened. */
@@ -66,7 +61,7 @@ export class PanelChrome {
 
   constructor(options: PanelChromeOptions = {}) {
     this.#options = options;
-    this.#layout = new PanelLayout({
+    this.#layout = new AdaptivePanelLayout({
       readHud: () => {
         const hud = options.readHud?.();
         return { visible: hud?.visible ?? false, variant: hud?.getVariant() ?? '' };
@@ -83,7 +78,7 @@ export class PanelChrome {
       const panel = document.getElementById(panelId);
       if (!panel) continue;
       const own = buttons.filter(({ dataset }) => dataset.collapseTarget === panelId);
-      this.#disclosures.push(createPanelDisclosure({ panel, buttons: own, onChange: this.#requestsFor(panelId) }));
+      this.#disclosures.push(createPanelDisclosure({ panel, buttons: own, ...this.#requestsFor(panelId) }));
       this.#restoreCollapsed(panel);
     }
     for (const trayId of TRAYS) this.#initTray(trayId);
@@ -104,20 +99,21 @@ export class PanelChrome {
       readShareLinks?.()?.claimRestoreLane('panel', panelId);
       this.#layout.prefer(panel, !collapsed);
     }
+    const hostId = HOSTS[panelId];
+    if (!collapsed && hostId) {
+      // Under the cyber HUD the host takes its turn among the panels of the rail.
+      this.setPanelCollapsed(hostId, false, { explicit: explicit && isCyber(), restore, persist, syncShare });
+    }
     if (isOpen(panel) !== collapsed && !gaveWay(panel)) {
       this._syncPanelCollapseButton(panel);
       return;
     }
-    if (!collapsed && !restore) {
+    if (!collapsed) {
       this.#layout.showSheet(panel);
-      for (const rival of this.#rivalsOf(panel, isUserAct)) {
+      for (const rival of restore ? [] : this.#rivalsOf(panel, isUserAct)) {
         this.setPanelCollapsed(rival.id, true, { explicit, persist, syncShare: false });
       }
-    }
-    if (!collapsed && panelId === 'global-context-panel') radio?.close();
-    // The radio stands inside the Global Context panel.
-    if (!collapsed && panelId === 'radio-panel') {
-      this.setPanelCollapsed('global-context-panel', false, { restore, persist, syncShare });
+      if (panelId === 'global-context-panel') radio?.close();
     }
 
     panel.classList.remove(AUTO_COLLAPSED, ACCORDION_COLLAPSED);
@@ -126,7 +122,7 @@ export class PanelChrome {
     this._syncPanelCollapseButton(panel);
     if (persist) keepCollapsed(panelId, collapsed);
     onPanelResized?.(panelId);
-    this.#layout.schedule({ reconsiderAutoCollapse: panel.closest('.stacks') !== null });
+    this.#layout.schedule(this.#layout.sideOf(panel), { reconsiderAutoCollapse: true });
     if (syncShare) readShareLinks?.()?.onPanelStateChange();
   }
 
@@ -154,30 +150,18 @@ export class PanelChrome {
   }
 
   _syncPanelCollapseButton(panel: HTMLElement): void {
-    const open = isOpen(panel);
-    const verb = open ? 'Collapse' : 'Expand';
-    const label = panel.querySelector('.panel-title, .pp-header-label')?.textContent?.trim() || 'panel';
-    // The stylesheet draws these as icons.
-    const [closed, opened] = SIDE_PANELS.includes(panel.id) ? ['◀', '▶'] : ['+', '−'];
-    const buttons = panel.querySelectorAll<HTMLElement>(
-      `[data-collapse-target="${panel.id}"], [data-dock-toggle-target="${panel.id}"]`,
-    );
-    for (const button of buttons) {
-      if (button.dataset.collapseTarget) button.textContent = open ? opened! : closed!;
-      button.ariaExpanded = String(open);
-      button.ariaLabel = button.title = `${verb} ${label}`;
-    }
+    syncCollapseButtons(panel);
     if (panel.id === 'radio-panel' || panel.id === 'global-context-panel') this.#options.radio?.sync();
   }
 
-  /** Fits the columns to the page at the next frame. */
-  _schedulePanelLayout(options?: { reconsiderAutoCollapse?: boolean }): void {
-    this.#layout.schedule(options);
+  /** Fits the columns to the page at the next frame, for a panel or a region whose size or place changed. */
+  _schedulePanelLayout(side?: 'left' | 'right' | null, options?: ScheduleOptions): void {
+    this.#layout.schedule(side, options);
   }
 
-  /** For a HUD that appeared, went or changed its layout. */
-  _scheduleAdaptivePanelLayout(): void {
-    this.#layout.scheduleForHud();
+  /** For a HUD that appeared, went or changed its layout; `settle` waits for its fading too. */
+  _scheduleAdaptivePanelLayout(options?: { settle?: boolean }): void {
+    this.#layout.scheduleForHud(options);
   }
 
   /** The panels as a link describes them. One that only gave way to others counts as open. */
@@ -234,8 +218,11 @@ export class PanelChrome {
     for (const disclosure of this.#disclosures) disclosure.destroy();
   }
 
-  #requestsFor(panelId: string): DisclosureRequest {
-    return (collapsed, options) => this.setPanelCollapsed(panelId, collapsed, options);
+  #requestsFor(panelId: string): { onChange: DisclosureRequest; onEscape?: () => void } {
+    return {
+      onChange: (collapsed, options) => this.setPanelCollapsed(panelId, collapsed, options),
+      ...(panelId === 'location-bar' && { onEscape: leaveLocationSearch }),
+    };
   }
 
   #initTray(trayId: string): void {
@@ -250,20 +237,24 @@ export class PanelChrome {
         toggle,
         openDelayMs: 140,
         closeDelayMs: 420,
-        onChange: this.#requestsFor(trayId),
+        ...this.#requestsFor(trayId),
         focusTarget: () => panel.querySelector<HTMLElement>('.map-stack-chip.active, .map-stack-chip'),
       }),
     );
     const pin = panel.querySelector(`.dock-pin-btn[data-pin-target="${trayId}"]`);
-    this.#lifetime.listen(pin, 'click', () => this._setCommandDockPanelPinState(trayId));
+    this.#lifetime.listen(pin, 'click', (event) => {
+      event.stopPropagation(); // a click on a closed tray opens it
+      this._setCommandDockPanelPinState(trayId);
+    });
   }
 
   /** The panel as the user left it, unless a shared view is about to say how it stands. */
   #restoreCollapsed(panel: HTMLElement): void {
     const isShared = Boolean(this.#options.readInitialShare?.());
-    const stored = recallCollapsed(panel.id);
-    const usual = panel.id === 'pp-toggles' || !isOpen(panel);
-    panel.classList.toggle('collapsed', isShared ? usual : (stored ?? usual));
+    const stored = isShared ? null : recallCollapsed(panel.id);
+    const usual =
+      !isOpen(panel) || (stored === null && (panel.id === 'pp-toggles' || (isPhone() && panel.matches(SHEETS))));
+    panel.classList.toggle('collapsed', stored ?? usual);
     // Panels that open by themselves when there is something to show respect a state that somebody chose.
     panel.dataset.collapsedPreference = isShared ? 'share' : stored === null ? 'default' : 'stored';
     if (stored === false) this.#layout.showSheet(panel);
@@ -276,8 +267,7 @@ export class PanelChrome {
     const among = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)].filter(isRival);
     if (isPhone()) return among(SHEETS);
     if (TRAYS.includes(panel.id)) return among('#command-dock > [data-panel-id]:not(.dock-pinned)');
-    const isCyber = document.documentElement.dataset.uiTheme === 'cyber';
-    return isCyber && isUserAct && panel.parentElement?.id === 'right-context-rail'
+    return isCyber() && isUserAct && panel.parentElement?.id === 'right-context-rail'
       ? among('#right-context-rail > [data-panel-id]:not([hidden])')
       : [];
   }
@@ -291,7 +281,15 @@ export class PanelChrome {
   }
 }
 
-/** The user left the panel open, but a layout closed it. */
-function gaveWay(panel: HTMLElement): boolean {
-  return panel.matches(`.${AUTO_COLLAPSED}, .${ACCORDION_COLLAPSED}`);
+/** The HUD's cyber layout shows one panel of the rail at a time. */
+function isCyber(): boolean {
+  return document.documentElement.dataset.uiTheme === 'cyber';
+}
+
+function leaveLocationSearch(): void {
+  const search = document.getElementById('location-search') as HTMLInputElement | null;
+  if (!search) return;
+  search.classList.remove('expanded');
+  search.value = '';
+  search.blur();
 }

@@ -15,10 +15,14 @@ export interface PanelDisclosureOptions {
   panel: HTMLElement;
   buttons: readonly HTMLElement[];
   onChange: DisclosureRequest;
+  /** Escape is about to close the panel. */
+  onEscape?: () => void;
 }
 
 /** Lets a panel close and open by its buttons, by its title, and anywhere while it is closed. */
-export function createPanelDisclosure({ panel, buttons, onChange }: PanelDisclosureOptions): { destroy(): void } {
+export function createPanelDisclosure({ panel, buttons, onChange, onEscape }: PanelDisclosureOptions): {
+  destroy(): void;
+} {
   const lifetime = new Lifetime();
   const toggle = () => onChange(isOpen(panel), { explicit: true });
   for (const button of buttons) {
@@ -33,14 +37,14 @@ export function createPanelDisclosure({ panel, buttons, onChange }: PanelDisclos
     if (node.closest(INTERACTIVE) || node.closest('[data-panel-id], #param-slider-panel') !== panel) return;
     if (!isOpen(panel) || node.closest('.panel-header, .pp-header-row')) toggle();
   });
-  lifetime.listen(panel, 'keydown', (event) => handlePanelEscape(event, { panel, onChange }));
+  lifetime.listen(panel, 'keydown', (event) => handlePanelEscape(event, { panel, onChange, onEscape }));
   return { destroy: () => lifetime.destroy() };
 }
 
 /** Closes the innermost open panel on Escape and takes the focus to whatever opens it again. */
 export function handlePanelEscape(
   event: KeyboardEvent,
-  { panel, onChange }: { panel: HTMLElement; onChange: DisclosureRequest },
+  { panel, onChange, onEscape }: Pick<PanelDisclosureOptions, 'panel' | 'onChange' | 'onEscape'>,
 ): void {
   const target = event.target as Element;
   const innermost = target.closest(OPEN_PANEL);
@@ -48,10 +52,11 @@ export function handlePanelEscape(
   if (innermost && innermost !== panel && panel.contains(innermost)) return;
   event.preventDefault();
   event.stopPropagation();
+  onEscape?.();
   onChange(true, { explicit: true });
-  const opener = panel.querySelector<HTMLElement>(
-    `[data-dock-toggle-target="${panel.id}"], [data-collapse-target="${panel.id}"]`,
-  );
+  const opener =
+    panel.querySelector<HTMLElement>(`[data-dock-toggle-target="${panel.id}"]`) ??
+    panel.querySelector<HTMLElement>(`[data-collapse-target="${panel.id}"]`);
   if (opener?.contains(target)) opener.blur();
   else opener?.focus({ preventScroll: true });
 }
@@ -63,6 +68,7 @@ export interface HoverDisclosureOptions {
   openDelayMs: number;
   closeDelayMs: number;
   onChange: DisclosureRequest;
+  onEscape?: () => void;
   /** What the keyboard goes on with in the open tray. */
   focusTarget?: () => HTMLElement | null;
 }
@@ -74,6 +80,7 @@ export function createHoverDisclosure({
   openDelayMs,
   closeDelayMs,
   onChange,
+  onEscape,
   focusTarget,
 }: HoverDisclosureOptions): { destroy(): void } {
   const lifetime = new Lifetime();
@@ -125,6 +132,11 @@ export function createHoverDisclosure({
     },
     { passive: true },
   );
+  lifetime.listen(panel, 'click', ({ target }) => {
+    if (!isOpen(panel) && !(target as Element).closest('.panel-collapse-btn, .dock-tray-toggle')) {
+      onChange(false, { explicit: true });
+    }
+  });
   lifetime.listen(toggle, 'click', ({ detail }) => {
     rest();
     if (performance.now() - hoverOpenedAt < HOVER_CLICK_MS) return;
@@ -136,7 +148,7 @@ export function createHoverDisclosure({
     if (event.repeat && event.key === 'Enter') event.preventDefault(); // or a held key would open and close it
   });
   lifetime.listen(panel, 'keydown', (event) => {
-    handlePanelEscape(event, { panel, onChange });
+    handlePanelEscape(event, { panel, onChange, onEscape });
     if (event.key === 'Escape') rest();
   });
   return { destroy: () => lifetime.destroy() };

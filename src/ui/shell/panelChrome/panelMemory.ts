@@ -7,10 +7,11 @@ const TOLD_KEY = 'zelmora.v8.layoutResetNotified';
 
 const storage = safeStorage();
 
-/** Whether the user left the panel closed; null when this browser doesn't know. */
-export function recallCollapsed(panelId: string): boolean | null {
+/** Whether the user left the panel closed; undefined when that can't be read, null when this browser never knew. */
+export function recallCollapsed(panelId: string): boolean | null | undefined {
   const value = storage.read(COLLAPSED_KEY + panelId);
-  return value === '1' ? true : value === '0' ? false : null;
+  if (value === null) return null;
+  return value === '1' || (value === '0' ? false : undefined);
 }
 
 export function keepCollapsed(panelId: string, collapsed: boolean): void {
