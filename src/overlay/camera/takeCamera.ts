@@ -1,0 +1,24 @@
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+
+let stopHolder: (() => void) | undefined;
+
+/**
+ * Makes the caller the only one who moves the camera frame by frame. `stop` is called when somebody newer takes it, or
+ * when the globe begins to follow something. Returns the release, to be called when the caller is done.
+ */
+export function takeCamera(viewer: GlobeViewer, stop: () => void): () => void {
+  freeCamera();
+  stopHolder = stop;
+  const stopListening = viewer.trackedEntityChanged.addEventListener((entity?: object) => {
+    if (entity) stop();
+  });
+  return () => {
+    stopListening();
+    if (stopHolder === stop) stopHolder = undefined;
+  };
+}
+
+/** Stops whoever moves the camera frame by frame. */
+export function freeCamera(): void {
+  stopHolder?.();
+}
