@@ -1,4 +1,4 @@
-import type { BillboardCollection } from '@cesium/engine';
+import { type BillboardCollection, BlendOption } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 /**
@@ -23,7 +23,10 @@ const collections = new Map<string, BillboardCollection>();
 
 /** Replaces an earlier collection of the same id. Ids outside the order are kept, and left where they are. */
 export function registerSpriteCollection(id: string, collection: BillboardCollection | null | undefined): void {
-  if (id && collection) collections.set(id, collection);
+  if (!id || !collection) return;
+  collections.set(id, collection);
+  // Sprites that terrain never hides all lie at one depth, where the engine would otherwise let the first drawn win.
+  if (isOrdered(id)) collection.blendOption = BlendOption.TRANSLUCENT;
 }
 
 /** With the layer's own collection given, a newer one under the same id stays. */
@@ -46,7 +49,11 @@ export function restoreSpriteOrderOnEnable(
   viewer: GlobeViewer | null | undefined,
   restore = restoreSpriteOrder,
 ): void {
-  if ((SPRITE_LAYER_ORDER as readonly string[]).includes(layerId)) restore(viewer);
+  if (isOrdered(layerId)) restore(viewer);
+}
+
+function isOrdered(id: string): boolean {
+  return (SPRITE_LAYER_ORDER as readonly string[]).includes(id);
 }
 
 /** The same operations as one service, for layers that are handed what they need. */

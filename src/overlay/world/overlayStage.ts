@@ -66,6 +66,7 @@ export class OverlayStage {
   readonly #viewProjection = new Matrix4();
   readonly #lastViewProjection = new Matrix4();
   readonly #stopDrawing: () => void;
+  #sizes: ResizeObserver | null = null;
 
   #solvePending = true;
   #sizePending = true;
@@ -139,6 +140,7 @@ export class OverlayStage {
 
   destroy(): void {
     this.#stopDrawing();
+    this.#sizes?.disconnect();
     this.#lifetime.destroy();
     this.#occluders.destroy();
     removeOverlayElements(this.#elements);
@@ -150,8 +152,8 @@ export class OverlayStage {
       this.#occluders.expire();
       this.requestFrame();
     };
-    const sizes = new ResizeObserver(resized);
-    sizes.observe(this.viewer.canvas);
+    this.#sizes = new ResizeObserver(resized);
+    this.#sizes.observe(this.viewer.canvas);
     this.#lifetime.listen(window, 'resize', resized);
     this.#lifetime.listen(window, 'zlm:cockpit-mode-changed', (event: Event) => {
       this.#cockpit = (event as CustomEvent<{ active?: boolean } | null>).detail?.active === true;
