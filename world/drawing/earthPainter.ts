@@ -4,7 +4,7 @@ import type { TileId } from '../earth/mercator.ts';
 import type { Answer, Question, TaskName, Tasks } from './earthWorker.ts';
 
 /** The pictures that can be had of a tile. */
-export type Picture = Exclude<TaskName, 'heights'>;
+export type Picture = Exclude<TaskName, 'heights' | 'mapElementsIn' | 'citiesAt'>;
 
 const MOST_BYTES = 64 * 2 ** 20;
 const cache = new Map<string, Promise<Uint8Array<ArrayBuffer>>>();

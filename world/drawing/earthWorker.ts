@@ -1,11 +1,13 @@
 import { parentPort } from 'node:worker_threads';
 import { encode } from 'jpeg-js';
 import { PNG } from 'pngjs';
+import { citiesAt, mapElementsIn } from '../earth/mapElements.ts';
 import type { TileId } from '../earth/mercator.ts';
 import { elevationM, geoidM } from '../earth/terrain.ts';
 import { isLand } from '../earth/water.ts';
 import { drawAerial } from './aerial.ts';
 import { Canvas } from './canvas.ts';
+import { photorealTile } from './photorealTile.ts';
 import { drawStreetMap } from './streetMap.ts';
 import { terrainMesh } from './terrainMesh.ts';
 import { vectorTile } from './vectorTile.ts';
@@ -32,11 +34,16 @@ const TASKS = {
   /** A PNG of the street map. */
   streetMap: (tile: TileId) => png(drawStreetMap(tile)),
   vector: vectorTile,
+  /** A binary glTF of the ground and what stands on it. */
+  photoreal: (tile: TileId) => photorealTile(tile, jpeg(drawAerial(tile))),
   /** Its tiles are counted in degrees, from the south pole. */
   terrain: ({ z, x, y }: TileId) => terrainMesh(z, x, y),
   /** What stands in for tiles that don't exist. */
   missing: () => jpeg(missing()),
   heights,
+  /** What a map holds, and which cities lie round a spot. */
+  mapElementsIn,
+  citiesAt,
 };
 
 export type Tasks = typeof TASKS;

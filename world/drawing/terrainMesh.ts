@@ -1,3 +1,4 @@
+import { cartesian, EQUATOR_M, POLE_M, type Point } from '../earth/ellipsoid.ts';
 import { xOfLongitude, yOfLatitude } from '../earth/mercator.ts';
 import { elevationAt, geoidM } from '../earth/terrain.ts';
 
@@ -41,8 +42,6 @@ export function terrainMesh(level: number, x: number, y: number): Uint8Array<Arr
   return writer.bytes();
 }
 
-type Point = [x: number, y: number, z: number];
-
 /** Corner 0 is the south-western one; they run eastwards, then northwards. */
 function survey(west: number, south: number, width: number, level: number) {
   const positions: Point[] = [];
@@ -82,20 +81,6 @@ function layOut() {
   }
   layout = { order, triangles };
   return layout;
-}
-
-const EQUATOR_M = 6_378_137;
-const POLE_M = 6_356_752.314245179;
-
-function cartesian(lat: number, lon: number, height: number): Point {
-  const [phi, lambda] = [(lat * Math.PI) / 180, (lon * Math.PI) / 180];
-  const squeezed = (POLE_M / EQUATOR_M) ** 2;
-  const curvature = EQUATOR_M / Math.sqrt(1 - (1 - squeezed) * Math.sin(phi) ** 2);
-  return [
-    (curvature + height) * Math.cos(phi) * Math.cos(lambda),
-    (curvature + height) * Math.cos(phi) * Math.sin(lambda),
-    (curvature * squeezed + height) * Math.sin(phi),
-  ];
 }
 
 function sphereAround(positions: readonly Point[]): { centre: Point; radius: number } {

@@ -6,7 +6,7 @@ import { courseTo, distanceM } from '../earth/sphere.ts';
 import { geoidM } from '../earth/terrain.ts';
 import { altimeterErrorM } from '../earth/weather.ts';
 import type { World, WorldService } from '../service.ts';
-import { rounded, squawkOf } from './openSky.ts';
+import { rounded } from './openSky.ts';
 
 const FOOT_M = 0.3048;
 const KNOT_MPS = 0.514444;
@@ -58,8 +58,10 @@ function picture(
   return Response.json({ ac, msg: 'No error', now, total: ac.length, ctime: now, ptime: 2 });
 }
 
+const EMERGENCIES: Readonly<Record<string, string>> = { 7600: 'nordo', 7700: 'general' };
+
 /** What is unknown is left out; an old position is set apart. */
-function describe({ aircraft, callsign, contactS, position, positionS }: Report, nowS: number, seed: number) {
+function describe({ aircraft, callsign, contactS, squawk, position, positionS }: Report, nowS: number, seed: number) {
   const { address, registration, type, isMilitary, index } = aircraft;
   const seenPos = positionS === null ? Infinity : rounded(nowS - positionS, 1);
   return {
@@ -70,7 +72,8 @@ function describe({ aircraft, callsign, contactS, position, positionS }: Report,
     t: type.code,
     dbFlags: isMilitary ? 1 : undefined,
     ...(position && motion(position, nowS, seed)),
-    squawk: squawkOf(index),
+    squawk,
+    emergency: EMERGENCIES[squawk] ?? 'none',
     category: type.category,
     ...(position && seenPos <= 60 && { ...place(position), seen_pos: seenPos }),
     ...(position && seenPos > 60 && { lastPosition: { ...place(position), nic: 8, rc: 186, seen_pos: seenPos } }),

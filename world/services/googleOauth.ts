@@ -13,9 +13,18 @@ export const googleOauth: WorldService = {
     if (!isRightGrant || !isValidClaim(form.get('assertion') ?? '', nowS)) {
       return Response.json({ error: 'invalid_grant', error_description: 'Invalid JWT.' }, { status: 400 });
     }
-    return Response.json({ access_token: `ya29.simulated-${nowS}`, expires_in: 3599, token_type: 'Bearer' });
+    return Response.json({ access_token: `${TOKEN}${nowS}`, expires_in: LIFE_S, token_type: 'Bearer' });
   },
 };
+
+const TOKEN = 'ya29.simulated-';
+const LIFE_S = 3599;
+
+/** A token tells when it was given. */
+export function isValidToken(token: string, nowMs: number): boolean {
+  const ageS = nowMs / 1000 - Number(token.startsWith(TOKEN) ? token.slice(TOKEN.length) : Number.NaN);
+  return ageS > -60 && ageS < LIFE_S;
+}
 
 function isValidClaim(assertion: string, nowS: number): boolean {
   const [head, claim, signature] = assertion.split('.').map((part) => Buffer.from(part, 'base64url').toString());

@@ -14,6 +14,7 @@ import { openFreeMap } from './openFreeMap.ts';
 import { openMeteo } from './openMeteo.ts';
 import { openSky } from './openSky.ts';
 import { osmTiles } from './osmTiles.ts';
+import { overpass } from './overpass.ts';
 import { reearthTerrain } from './reearthTerrain.ts';
 import { tomTom } from './tomTom.ts';
 
@@ -34,6 +35,7 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   openMeteo,
   openSky,
   osmTiles,
+  overpass,
   reearthTerrain,
   tomTom,
 ];

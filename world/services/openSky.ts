@@ -1,7 +1,6 @@
 import { fleetOf } from '../earth/air/fleet.ts';
 import { type Report, reportsAt, trailOf } from '../earth/air/receivers.ts';
 import { aircraftAt } from '../earth/air/sky.ts';
-import { chance } from '../earth/noise.ts';
 import { geoidM } from '../earth/terrain.ts';
 import { altimeterErrorM } from '../earth/weather.ts';
 import { refuseKey } from '../providerKey.ts';
@@ -14,6 +13,7 @@ const DAY_S = 86_400;
 export const openSky: WorldService = {
   name: 'opensky',
   settings: { ZLM_OPENSKY_URL: '/api', ZLM_OPENSKY_AUTH_URL: SIGN_IN },
+  keys: { OPENSKY_CLIENT_ID: 'simulated', OPENSKY_CLIENT_SECRET: 'simulated' },
 
   async handle(request, path, world) {
     if (path === `${SIGN_IN}/token`) return signIn(new URLSearchParams(await request.text()));
@@ -96,7 +96,11 @@ const isWithin = ([south, west, north, east]: Box, { lat, lon }: { lat: number; 
 
 const CATEGORIES = ['A1', 'A2', 'A3', 'A4', 'A5', 'A6', 'A7', 'B1', 'B2', 'B3', 'B4', '', 'B6'];
 
-function toRow({ aircraft, callsign, contactS, position, positionS }: Report, seed: number, isExtended: boolean) {
+function toRow(
+  { aircraft, callsign, contactS, squawk, position, positionS }: Report,
+  seed: number,
+  isExtended: boolean,
+) {
   const isFlying = position && !position.isOnGround;
   const pressureAltitude = isFlying && position.heightM + altimeterErrorM(position, contactS * 1000, seed);
   return [
@@ -114,17 +118,12 @@ function toRow({ aircraft, callsign, contactS, position, positionS }: Report, se
     isFlying ? rounded(position.climbMps, 2) : null,
     null,
     isFlying ? rounded(position.heightM + geoidM(position.lat, position.lon), 2) : null,
-    squawkOf(aircraft.index),
+    squawk,
     false,
     0,
     ...(isExtended ? [CATEGORIES.indexOf(aircraft.type.category) + 2] : []),
   ];
 }
-
-export const squawkOf = (index: number) =>
-  Math.floor(4096 * chance(index, 1, 681))
-    .toString(8)
-    .padStart(4, '0');
 
 export const rounded = (value: number, digits: number) => Number(value.toFixed(digits));
 

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { chance } from '../noise.ts';
 import { type Spot, spotAt } from '../sphere.ts';
-import { elevationM } from '../terrain.ts';
 
 export interface Airport extends Spot {
   readonly icao: string;
@@ -15,6 +14,8 @@ export interface Airport extends Spot {
   readonly kind: 'hub' | 'field' | 'base';
   /** In thousands, within 50 km. */
   readonly people: number;
+  /** Above the sea, where the simulated ground lies. */
+  readonly elevationM: number;
 }
 
 /** The airports with the most people round them first. They are real; their runways are not. */
@@ -24,12 +25,23 @@ export function allAirports(): readonly Airport[] {
 }
 let airports: Airport[] | undefined;
 
-type Row = [string, string, string, string, string, lat: number, lon: number, Airport['kind'], people: number];
+type Row = [
+  string,
+  string,
+  string,
+  string,
+  string,
+  lat: number,
+  lon: number,
+  Airport['kind'],
+  people: number,
+  m: number,
+];
 
 function readAirports(): Airport[] {
   const rows = JSON.parse(readFileSync(new URL('../packs/airports.json', import.meta.url), 'utf8')) as Row[];
-  return rows.map(([icao, iata, name, town, country, lat, lon, kind, people]) => {
-    return { icao, iata, name, town, country, lat, lon, kind, people };
+  return rows.map(([icao, iata, name, town, country, lat, lon, kind, people, elevationM]) => {
+    return { icao, iata, name, town, country, lat, lon, kind, people, elevationM };
   });
 }
 
@@ -41,10 +53,3 @@ export function runwayCourse({ lat, lon }: Spot): number {
 /** A spot on the airfield, `alongM` down the runway from its middle and `acrossM` to its right. */
 export const spotOnField = (airport: Spot, course: number, alongM: number, acrossM: number): Spot =>
   spotAt(spotAt(airport, course, alongM), course + 90, acrossM);
-
-export function fieldElevationM(airport: Airport): number {
-  const known = elevations.get(airport) ?? elevationM(airport.lat, airport.lon);
-  elevations.set(airport, known);
-  return known;
-}
-const elevations = new WeakMap<Airport, number>();

@@ -1,7 +1,7 @@
 import { courseTo, type Spot, turnBetween } from '../sphere.ts';
 import { massif } from '../terrain.ts';
 import type { AircraftType } from './aircraftTypes.ts';
-import { type Airport, fieldElevationM, runwayCourse, spotOnField } from './airports.ts';
+import { type Airport, runwayCourse, spotOnField } from './airports.ts';
 import { type Corner, createTrack } from './track.ts';
 
 /** From one stand to another: taxiing, take-off, climb, cruise, descent, landing, taxiing. */
@@ -57,9 +57,7 @@ export function createFlight({ type, from, to, via, cruiseM, stands }: FlightPla
       const gain = (next.speedMps - step.speedMps) / (next.atS - step.atS);
       const speedMps = step.speedMps + gain * passedS;
       const wayM = (step.speedMps + (gain * passedS) / 2) * passedS;
-      // How high a field lies takes a while to find out, and most aircraft are nowhere near one.
-      const isCruising = step.rise === 1 && next.rise === 1;
-      const groundM = isCruising ? 0 : fieldElevationM(next.placeM < track.lengthM / 2 ? from : to);
+      const groundM = (next.placeM < track.lengthM / 2 ? from : to).elevationM;
       const slope = (next.rise - step.rise) / (next.placeM - step.placeM);
       return {
         ...track.at(step.placeM + wayM),

@@ -8,6 +8,8 @@ export interface Report {
   /** Seconds since 1970 of the last message of any kind. */
   readonly contactS: number;
   readonly callsign: string;
+  /** Four octal digits that controllers tell it by. 7700 is an emergency, 7600 a broken radio. */
+  readonly squawk: string;
   /** The last position that came through, and when; null when it never tells one. */
   readonly position: Moment | null;
   readonly positionS: number | null;
@@ -29,7 +31,23 @@ export function reportOf(aircraft: Aircraft, timeS: number): Report | null {
   const positionS = contactS - (isLate ? 45 : 1.5) * chance(index, Math.floor(contactS / 10), 675);
   // Old transponders tell their height and no more.
   const position = index % 83 === 82 ? null : aircraftAt(aircraft, positionS);
-  return { aircraft, contactS, callsign: heard.leg.callsign, position, positionS: position && positionS };
+  return {
+    aircraft,
+    contactS,
+    callsign: heard.leg.callsign,
+    squawk: squawkOf(heard, contactS),
+    position,
+    positionS: position && positionS,
+  };
+}
+
+/** A few in ten thousand are in distress, each for up to an hour. */
+function squawkOf({ aircraft: { index }, isOnGround }: Moment, timeS: number): string {
+  const luck = chance(index, Math.floor(timeS / 3600), 676);
+  if (!isOnGround && luck < 0.0008) return luck < 0.0002 ? '7600' : '7700';
+  return Math.floor(0o7000 * chance(index, 1, 681))
+    .toString(8)
+    .padStart(4, '0');
 }
 
 /** Where it flew and was heard, at about every `stepS` seconds; changes of course and height are never skipped. */
