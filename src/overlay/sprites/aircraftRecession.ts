@@ -41,8 +41,8 @@ export const DEFAULT_AIRCRAFT_RECESSION_PARAMS: RecessionParams = Object.freeze(
 export interface RecessionFactors {
   scale: number;
   alpha: number;
-  /** How far towards the horizon the aircraft lies; undefined where that plays no part. */
-  limbRatio: number | undefined;
+  /** How far towards the horizon the aircraft lies; NaN where that plays no part. */
+  limbRatio: number;
 }
 
 interface Sighting {
@@ -74,7 +74,7 @@ export function aircraftRecessionFactors(sighting: Sighting, params?: RecessionO
   return measure(sighting.cameraDistanceM, sighting.cameraHeightM, merge(params), {
     scale: 1,
     alpha: 1,
-    limbRatio: undefined,
+    limbRatio: Number.NaN,
   });
 }
 
@@ -102,7 +102,7 @@ const result: RecessionResult = {
   alpha: 1,
   scaleWrites: 0,
   alphaWrites: 0,
-  factors: { scale: 1, alpha: 1, limbRatio: undefined },
+  factors: { scale: 1, alpha: 1, limbRatio: Number.NaN },
 };
 const colour = new Color();
 
@@ -147,24 +147,31 @@ export function applyAircraftModelTreatment({
   return 1;
 }
 
+/** What one pass finds the same for all aircraft. */
+const view = { heightM: Number.NaN, params: current, limbDistanceM: Number.NaN, strength: Number.NaN };
+
+function lookFrom(heightM: number, params: RecessionParams): void {
+  const { globeViewBlendStartM, globeViewBlendEndM, earthRadiusM } = params;
+  view.heightM = heightM;
+  view.params = params;
+  view.limbDistanceM = heightM < globeViewBlendEndM ? cameraLimbDistanceM(heightM, earthRadiusM) : Number.NaN;
+  view.strength = 1 - smoothStep((heightM - globeViewBlendStartM) / (globeViewBlendEndM - globeViewBlendStartM));
+}
+
 function measure(
   distanceM: number,
   heightM: number,
   params: RecessionParams,
   factors: RecessionFactors,
 ): RecessionFactors {
-  factors.scale = 1;
-  factors.alpha = 1;
-  factors.limbRatio = undefined;
-  const { startLimbRatio, globeViewBlendStartM, globeViewBlendEndM } = params;
-  if (!(distanceM >= 0 && heightM > 0 && heightM < globeViewBlendEndM)) return factors;
-  const ratio = distanceM / cameraLimbDistanceM(heightM, params.earthRadiusM);
-  factors.limbRatio = ratio;
-  if (ratio <= startLimbRatio) return factors;
-  const near = 1 - smoothStep((heightM - globeViewBlendStartM) / (globeViewBlendEndM - globeViewBlendStartM));
-  const receded = near * smoothStep((ratio - startLimbRatio) / (1 - startLimbRatio));
+  if (heightM !== view.heightM || params !== view.params) lookFrom(heightM, params);
+  const ratio = distanceM >= 0 ? distanceM / view.limbDistanceM : Number.NaN;
+  const { startLimbRatio } = params;
+  const receded =
+    ratio > startLimbRatio ? view.strength * smoothStep((ratio - startLimbRatio) / (1 - startLimbRatio)) : 0;
   factors.scale = 1 + (params.scaleFloor - 1) * receded;
   factors.alpha = 1 + (params.alphaFloor - 1) * receded;
+  factors.limbRatio = ratio;
   return factors;
 }
 
