@@ -1,0 +1,215 @@
+import { Cartesian3, EasingFunction, Math as EngineMath } from '@cesium/engine';
+import type { ReleaseOptions } from '../../data/links/navigationCoordinator.ts';
+import type { StateListener } from '../../data/links/productState.ts';
+import type { PublishedSettings } from '../../data/links/shareLinkManager.ts';
+import type { InitialShareRestoreResult } from '../../data/links/shareRestoreCoordinator.ts';
+import type { DataManager } from '../../data/manager/dataManager.ts';
+import type { GlobeResetResult } from './globeReset.ts';
+import type { CollapseOptions } from './panelChrome/panelChrome.ts';
+import type { ShareChange, ShellParts, ShellServices } from './shellParts.ts';
+import { publishShareState, SHELL_STEPS, SHELL_TEARDOWN } from './shellSteps.ts';
+
+/** Where the camera stands and looks; degrees, and metres above the ellipsoid. */
+export interface CameraState {
+  lat: number;
+  lon: number;
+  alt: number;
+  heading: number;
+  pitch: number;
+  roll: number;
+}
+
+/** What an operation that a tool may call reports. It never throws for a bad argument. */
+export interface ToolActionResult {
+  readonly ok: boolean;
+  /** A sentence that can be spoken. */
+  readonly error?: string | null;
+  readonly [state: string]: unknown;
+}
+
+const LEAST_FLIGHT_S = 0.2;
+
+/**
+ * Everything the user can touch on the page. The controllers come up and go down by the lists of `shellSteps.ts`; here
+ * stands what other parts of the page may ask of them together.
+ */
+export class Controls {
+  readonly #parts: ShellParts;
+  #disposing: Promise<void> | null = null;
+
+  constructor(services: ShellServices) {
+    this.#parts = { ...services } as ShellParts; // the steps fill in the rest
+    try {
+      for (const step of SHELL_STEPS) step(this.#parts);
+    } catch (error) {
+      this.dispose().catch((cause) => console.error('[Init] Some controls could not be taken down:', cause));
+      throw error;
+    }
+  }
+
+  /** Whether the page was opened with a view that is being restored. */
+  get hasShareState(): boolean {
+    return this.#parts.restore._hasShareState;
+  }
+
+  get initialRestorePromise(): Promise<InitialShareRestoreResult> {
+    return this.#parts.restore.initialRestorePromise;
+  }
+
+  /** Call once every layer is registered. */
+  attachDataManager(dataManager: DataManager): void {
+    this.#parts.bindings.attachDataManager(dataManager);
+  }
+
+  subscribeShareState(
+    listener: StateListener<PublishedSettings, ShareChange>,
+    options?: { emitCurrent?: boolean },
+  ): () => void {
+    return this.#parts.shareState.subscribe(listener, options);
+  }
+
+  subscribeCameraHandoff(listener: StateListener<{ generation: number }, unknown>): () => void {
+    return this.#parts.navigation.subscribeCameraHandoff(listener);
+  }
+
+  async setMapStack(id: string): Promise<ToolActionResult> {
+    const { mapStackController: controller, mapSources } = this.#parts;
+    if (!controller) return { ok: false, error: 'Map stack controller unavailable' };
+    const stacks = controller.getStacks();
+    const stack = stacks.find((candidate) => candidate.id === id);
+    if (!stack) return { ok: false, error: `Unknown map stack: ${id}`, available: stacks.map((each) => each.id) };
+    if (!stack.available) {
+      return {
+        ok: false,
+        error: `${stack.label} requires a Cesium ion token`,
+        activeStack: controller.getActiveId(),
+      };
+    }
+    await mapSources.select(id).catch(() => {}); // told below
+    const { activeId, lastError } = controller.getState();
+    const ok = activeId === id;
+    return { ok, activeStack: activeId, error: ok ? null : (lastError ?? 'Map stack did not switch') };
+  }
+
+  setCleanView(value?: unknown): ToolActionResult {
+    this.toggleCleanView(value);
+    return { ok: true, cleanView: isCleanView() };
+  }
+
+  /** Hides everything but the globe, or brings it back. */
+  toggleCleanView(value?: unknown): void {
+    document.body.classList.toggle('ui-clean-view', typeof value === 'boolean' ? value : undefined);
+    this.#parts.panels._schedulePanelLayout();
+  }
+
+  setPanelCollapsed(panelId: string, collapsed: boolean, options?: CollapseOptions): void {
+    this.#parts.panels.setPanelCollapsed(panelId, collapsed, options);
+  }
+
+  getControlState() {
+    return { mapStack: this.#parts.mapStackController?.getActiveId() ?? null, cleanView: isCleanView() };
+  }
+
+  /** Null while the camera has no place on Earth. */
+  getCameraState(): CameraState | null {
+    const { positionCartographic: position, heading, pitch, roll } = this.#parts.viewer.camera;
+    if (!position) return null;
+    return {
+      lat: EngineMath.toDegrees(position.latitude),
+      lon: EngineMath.toDegrees(position.longitude),
+      alt: position.height,
+      heading: EngineMath.toDegrees(heading),
+      pitch: EngineMath.toDegrees(pitch),
+      roll: EngineMath.toDegrees(roll),
+    };
+  }
+
+  applyCameraState(state: Partial<CameraState> | null | undefined, durationS = 2.8): void {
+    if (!state || !isFiniteNumber(state.lat) || !isFiniteNumber(state.lon)) return;
+    const angle = (degrees: number | undefined, otherwise: number) =>
+      EngineMath.toRadians(isFiniteNumber(degrees) ? degrees : otherwise);
+    this.#parts.viewer.camera.flyTo({
+      destination: Cartesian3.fromDegrees(state.lon, state.lat, isFiniteNumber(state.alt) ? state.alt : 0),
+      orientation: { heading: angle(state.heading, 0), pitch: angle(state.pitch, -35), roll: angle(state.roll, 0) },
+      duration: Math.max(LEAST_FLIGHT_S, durationS || 0),
+      easingFunction: EasingFunction.CUBIC_IN_OUT,
+    });
+  }
+
+  /** Runs a camera move that the user or a tool ordered; false when refused. The noun names its target in the refusal. */
+  runImmediateNavigation<T>(noun: string, navigate: (generation: number) => T, options?: ReleaseOptions): T | false {
+    return this.#parts.navigation._runExplicitNavigation(noun, navigate, options);
+  }
+
+  runImmediateLocationNavigation<T>(navigate: (generation: number) => T): T | false {
+    return this.runImmediateNavigation('location', navigate);
+  }
+
+  /** The ticket of a move whose destination is still looked up; false when refused. */
+  beginDeferredLocationNavigation(): number | false {
+    return this.#parts.navigation._beginDeferredNavigation();
+  }
+
+  /** Whether the move with this ticket may happen now; if so, the camera is free. */
+  reassertDeferredLocationNavigation(generation: unknown): boolean {
+    return this.#parts.navigation._reassertNavigationHandoff(generation);
+  }
+
+  /** Makes whatever still waits to move the camera give up. */
+  supersedeDeferredNavigation(): number {
+    return this.#parts.navigation._stampNavigation();
+  }
+
+  beginLocationNavigation(): boolean {
+    this.#parts.navigation._stampNavigation();
+    return this.#parts.navigation._releaseFollowCamera({ preserveVesselSelection: false });
+  }
+
+  /** Frees the camera from whatever it follows. */
+  releaseFollowCamera(): void {
+    this.#parts.navigation._releaseFollowCamera();
+  }
+
+  resetToGlobeView(): Promise<GlobeResetResult> {
+    return this.#parts.globeReset.resetToGlobeView();
+  }
+
+  publishShareState(): void {
+    publishShareState(this.#parts);
+  }
+
+  getDiagnostics() {
+    return {
+      controls: this.getControlState(),
+      camera: this.getCameraState(),
+      restore: this.#parts.restore.getDiagnostics(),
+    };
+  }
+
+  /** Takes everything down, whatever fails on the way; the first failures are reported together at the end. */
+  dispose(): Promise<void> {
+    this.#disposing ??= takeDown(this.#parts);
+    return this.#disposing;
+  }
+}
+
+async function takeDown(parts: ShellParts): Promise<void> {
+  const errors: unknown[] = [];
+  for (const step of SHELL_TEARDOWN) {
+    try {
+      const pending = step(parts);
+      if (pending instanceof Promise) await pending; // the rest goes at once, while the page still stands
+    } catch (error) {
+      errors.push(error);
+    }
+  }
+  if (errors.length > 0) throw new AggregateError(errors, 'Some controls could not be taken down');
+}
+
+function isCleanView(): boolean {
+  return document.body.classList.contains('ui-clean-view');
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value);
+}

@@ -1,0 +1,75 @@
+import { Math as EngineMath } from '@cesium/engine';
+import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { flyToGlobeView, GLOBE_VIEW } from '../../places/globeView.ts';
+
+/** The flight takes less; a lost callback must not leave the button busy. */
+const WATCHDOG_MS = 4_200;
+const HEIGHT_TOLERANCE_M = 1_000;
+
+export interface GlobeResetResult {
+  readonly ok: boolean;
+  readonly action: 'zoom_to_globe';
+  readonly cancelled: boolean;
+  readonly heightKm?: number;
+  readonly centeredOn?: { readonly latitude: number; readonly longitude: number };
+}
+
+export interface GlobeReset {
+  resetToGlobeView(): Promise<GlobeResetResult>;
+  destroy(): void;
+}
+
+/** The button that lets go of everything and shows the whole Earth. */
+export function createGlobeReset(viewer: GlobeViewer, navigation: NavigationCoordinator): GlobeReset {
+  const button = document.getElementById('reset-globe-view');
+  let running: Promise<GlobeResetResult> | null = null;
+  let cancelRunning = () => {};
+  let destroyed = false;
+
+  function resetToGlobeView(): Promise<GlobeResetResult> {
+    if (destroyed) return Promise.resolve({ ok: false, action: 'zoom_to_globe', cancelled: true });
+    running ??= new Promise((resolve) => {
+      navigation._stampNavigation();
+      navigation._releaseFollowCamera({ preserveVesselSelection: false });
+      let isOver = false;
+      const finish = (cancelled: boolean) => {
+        if (isOver) return;
+        isOver = true;
+        clearTimeout(watchdog);
+        running = null;
+        if (button) button.ariaLabel = 'Reset to full globe view';
+        resolve({ ok: !cancelled, action: 'zoom_to_globe', cancelled, ...whereabouts(viewer) });
+      };
+      const watchdog = setTimeout(() => finish(!isAtGlobeView(viewer)), WATCHDOG_MS);
+      cancelRunning = () => finish(true);
+      if (button) button.ariaLabel = 'Resetting to full globe view';
+      flyToGlobeView(viewer, { onComplete: () => finish(false), onCancel: () => finish(true) });
+    });
+    return running;
+  }
+
+  const onClick = () => void resetToGlobeView();
+  button?.addEventListener('click', onClick);
+  return {
+    resetToGlobeView,
+    destroy() {
+      destroyed = true;
+      button?.removeEventListener('click', onClick);
+      cancelRunning();
+    },
+  };
+}
+
+function isAtGlobeView({ camera }: GlobeViewer): boolean {
+  return Math.abs(camera.positionCartographic.height - GLOBE_VIEW.heightM) <= HEIGHT_TOLERANCE_M;
+}
+
+function whereabouts({ camera }: GlobeViewer) {
+  const { latitude, longitude } = camera.positionCartographic;
+  const round = (radians: number) => Math.round(EngineMath.toDegrees(radians) * 100) / 100;
+  return {
+    heightKm: Math.round(GLOBE_VIEW.heightM / 1000),
+    centeredOn: { latitude: round(latitude), longitude: round(longitude) },
+  };
+}

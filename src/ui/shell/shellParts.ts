@@ -1,0 +1,47 @@
+import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
+import type { RequestServices } from '../../app/serverClient/requestServices.ts';
+import type { ControlLayers } from '../../data/catalog/layerCatalog.ts';
+import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
+import type { ProductState } from '../../data/links/productState.ts';
+import type { PublishedSettings, ShareLinkManager } from '../../data/links/shareLinkManager.ts';
+import type { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoordinator.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import type { Lifetime } from '../../lib/lifetime.ts';
+import type { MapSourceControls } from '../commandDock/mapSourceControls.ts';
+import type { LoadingFeedback } from '../messages/loadingFeedback.ts';
+import type { CameraOrientationControls } from '../topBar/cameraOrientationControls.ts';
+import type { GlobeReset } from './globeReset.ts';
+import type { LayerBindings } from './layerBindings.ts';
+import type { PanelChrome } from './panelChrome/panelChrome.ts';
+
+/** What the page's controls are built over. */
+export interface ShellServices {
+  readonly viewer: GlobeViewer;
+  readonly mapStackController: MapSourceController | null;
+  readonly requestServices: RequestServices;
+  /** The layers that controls speak to directly; one that the page lacks is missing here. */
+  readonly layers: ControlLayers;
+}
+
+/**
+ * The page's controllers by name, built one after the other. Each may use at once whatever the list of steps builds
+ * before it, and later ones inside its callbacks.
+ */
+export interface ShellParts extends ShellServices {
+  /** For what the shell itself binds to the page. */
+  lifetime: Lifetime;
+  feedback: LoadingFeedback;
+  panels: PanelChrome;
+  navigation: NavigationCoordinator;
+  restore: ShareRestoreCoordinator;
+  bindings: LayerBindings;
+  globeReset: GlobeReset;
+  links: ShareLinkManager;
+  shareState: ProductState<PublishedSettings, ShareChange>;
+  mapSources: MapSourceControls;
+  orientation: CameraOrientationControls;
+}
+
+export interface ShareChange {
+  readonly type: 'settings-changed';
+}

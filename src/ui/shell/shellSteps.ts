@@ -1,0 +1,165 @@
+import { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
+import { createProductState } from '../../data/links/productState.ts';
+import { type RestoredSettings, ShareLinkManager } from '../../data/links/shareLinkManager.ts';
+import { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoordinator.ts';
+import { Lifetime } from '../../lib/lifetime.ts';
+import { interruptCameraMotion } from '../../overlay/camera/cameraMotion.ts';
+import { destroyTrackedReadout, initTrackedReadout } from '../../overlay/selection/trackedReadout.ts';
+import { destroyWorldOverlay, initWorldOverlay } from '../../overlay/world/worldOverlay.ts';
+import { createMapSourceControls } from '../commandDock/mapSourceControls.ts';
+import { LoadingFeedback } from '../messages/loadingFeedback.ts';
+import { createCameraOrientationControls } from '../topBar/cameraOrientationControls.ts';
+import { wireFullscreenButton } from '../topBar/fullscreenButton.ts';
+import { wireClearLayersButton } from './clearLayersButton.ts';
+import { createGlobeReset } from './globeReset.ts';
+import { LayerBindings } from './layerBindings.ts';
+import { PanelChrome } from './panelChrome/panelChrome.ts';
+import type { ShellParts } from './shellParts.ts';
+
+type ShellStep = (parts: ShellParts) => void;
+
+/**
+ * How the page's controls come up. The order matters: a step may use at once whatever stands above it. A new controller
+ * gets a field in `ShellParts`, a step here, and a line in the list below this one.
+ */
+export const SHELL_STEPS: readonly ShellStep[] = [
+  function lifetime(parts) {
+    parts.lifetime = new Lifetime();
+  },
+
+  function messages(parts) {
+    parts.feedback = new LoadingFeedback({ readLayers: () => parts.bindings?.dataManager?.getAll() ?? [] });
+  },
+
+  function panels(parts) {
+    parts.panels = new PanelChrome({
+      readShareLinks: () => parts.links,
+      readInitialShare: () => parts.restore?._initialShareState,
+      showToast: (text) => parts.feedback._showToast(text),
+    });
+  },
+
+  function navigation(parts) {
+    parts.navigation = new NavigationCoordinator({
+      viewer: parts.viewer,
+      tracking: parts.layers,
+      cancelShareSelection: () => parts.restore?.cancelSelection() ?? false,
+      getDataManager: () => parts.bindings?.dataManager,
+      showToast: (text) => parts.feedback._showToast(text),
+      interruptCameraMotion,
+      cancelOrientation: () => parts.orientation?.cancel(),
+    });
+  },
+
+  function shareRestore(parts) {
+    const { viewer, navigation, feedback } = parts;
+    parts.restore = new ShareRestoreCoordinator({
+      viewer,
+      navigation,
+      feedback,
+      syncShareState: () => publishShareState(parts),
+      showStatus: (text, options) => feedback._showGlobalStatusNotice(text, options),
+      updateFeedback: () => feedback._updateGlobalLoadingFeedback(),
+    });
+  },
+
+  function layerBindings(parts) {
+    const { viewer, navigation, feedback, restore } = parts;
+    parts.bindings = new LayerBindings({ viewer, navigation, feedback, restore });
+  },
+
+  function globeReset(parts) {
+    parts.globeReset = createGlobeReset(parts.viewer, parts.navigation);
+  },
+
+  function shareLinks(parts) {
+    const { viewer, navigation, restore, mapStackController } = parts;
+    parts.links = new ShareLinkManager(viewer, {
+      onRestore: (settings) => restoreSettings(parts, settings),
+      isNavigationCurrent: (ticket) => ticket === navigation._navigationGeneration,
+      cancelOwnedNavigation: () => viewer.camera.cancelFlight(),
+    });
+    parts.links.setPanelStateProvider(() => parts.panels._buildSharePanelState());
+    parts.shareState = createProductState(() => ({ mapStack: mapStackController?.getActiveId() }));
+    parts.shareState.subscribe(({ state }) => parts.links.onToggleChange(false, false, state), { emitCurrent: false });
+    restore.attachLinks(parts.links);
+  },
+
+  function overlays({ viewer }) {
+    initWorldOverlay(viewer);
+    initTrackedReadout(viewer);
+  },
+
+  function mapSources(parts) {
+    const { mapStackController: controller, lifetime, links, feedback } = parts;
+    if (!controller) return;
+    parts.mapSources = createMapSourceControls({
+      controller,
+      claimSelection: () => links.claimRestoreLane('map'),
+      onStateChanged: () => publishShareState(parts),
+      onError: (message) => feedback._showToast(message),
+    });
+    lifetime.listen(window, 'zlm:map-stack-changed', ({ detail }) => {
+      parts.mapSources.render(detail);
+      publishShareState(parts);
+    });
+  },
+
+  function panelChrome(parts) {
+    parts.panels._initPanelChrome();
+  },
+
+  function topBar(parts) {
+    const { viewer, lifetime, links, feedback, navigation } = parts;
+    const showToast = (text: string) => feedback._showToast(text);
+    lifetime.listen(document.getElementById('share-btn'), 'click', async () => {
+      const copied = await links.copyLink();
+      showToast(copied ? 'Link copied!' : 'Copy failed');
+    });
+    wireFullscreenButton();
+    parts.orientation = createCameraOrientationControls({
+      viewer,
+      showToast,
+      runNavigation: (noun, navigate) => navigation.runOrientation(noun, navigate),
+    });
+    wireClearLayersButton({ lifetime, showToast, readDataManager: () => parts.bindings.dataManager });
+  },
+
+  function restoreView(parts) {
+    parts.restore.start();
+  },
+
+  function observeCamera(parts) {
+    parts.bindings.observeCamera();
+  },
+];
+
+/** How they go down: whoever moves the camera first, whoever draws last. A part that never came up is missing. */
+export const SHELL_TEARDOWN: readonly ((parts: Partial<ShellParts>) => unknown)[] = [
+  ({ restore }) => restore?.destroy(),
+  ({ navigation }) => navigation?.stop(),
+  ({ shareState }) => shareState?.destroy(),
+  ({ globeReset }) => globeReset?.destroy(),
+  ({ lifetime }) => lifetime?.destroy(),
+  ({ panels }) => panels?.destroy(),
+  ({ feedback }) => feedback?.destroy(),
+  ({ mapSources }) => mapSources?.destroy(),
+  ({ orientation }) => orientation?.destroy(),
+  ({ links }) => links?.destroy(),
+  ({ bindings }) => bindings?.stop(),
+  ({ navigation }) => navigation?.destroy(),
+  ({ bindings }) => bindings?.disconnect(),
+  () => destroyTrackedReadout(),
+  () => destroyWorldOverlay(),
+];
+
+/** Tells links, and whoever subscribed, that a setting of the view changed. */
+export function publishShareState({ shareState }: Partial<ShellParts>): void {
+  shareState?.publish({ type: 'settings-changed' });
+}
+
+async function restoreSettings(parts: ShellParts, { mapStack, panelState }: RestoredSettings): Promise<void> {
+  if (mapStack) await parts.mapStackController?.setStack(mapStack);
+  parts.panels._restorePanelState(panelState);
+  publishShareState(parts);
+}

@@ -1,0 +1,61 @@
+import type {} from '../src/app/start/toolsStage.ts';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright';
+import { findBrowser } from '../scripts/browser.mjs';
+import { readSettings } from '../server/settings.ts';
+import { startServer } from '../server/startServer.ts';
+import { type RunningWorld, startWorld } from '../world/worldServer.ts';
+
+export interface Journey {
+  readonly url: string;
+  readonly world: RunningWorld;
+  /** Opens the page in an empty browser. Errors that it logs are collected. */
+  open(address?: string, options?: BrowserContextOptions): Promise<Visit>;
+  end(): Promise<void>;
+}
+
+export interface Visit {
+  readonly page: Page;
+  readonly errors: readonly string[];
+}
+
+/** The whole application over the simulated Earth: the built page, the real server, a real browser. */
+export async function startJourney(settings: Record<string, string> = {}): Promise<Journey> {
+  const folder = mkdtempSync(join(tmpdir(), 'zelmora-journey-'));
+  const world = await startWorld();
+  const server = await startServer(
+    readSettings({ ...world.settings, ...settings, ZLM_CACHE_FOLDER: join(folder, 'cache') }, join(folder, '.env')),
+    { port: 0 },
+  );
+  const browser: Browser = await chromium.launch({
+    executablePath: findBrowser(),
+    args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader', '--disable-background-networking'],
+  });
+
+  return {
+    url: server.url,
+    world,
+    async open(address = '/', options = {}) {
+      const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, ...options });
+      const page = await context.newPage();
+      const errors: string[] = [];
+      page.on('pageerror', (error) => errors.push(String(error)));
+      page.on('console', (message) => message.type() === 'error' && errors.push(message.text()));
+      await page.goto(new URL(address, server.url).href);
+      return { page, errors };
+    },
+    async end() {
+      await browser.close();
+      await Promise.all([server.close(), world.close()]);
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** Waits until the loading screen is gone and the globe stands. */
+export async function untilReady(page: Page): Promise<void> {
+  await page.locator('#loading-screen.hidden').waitFor({ state: 'attached', timeout: 60_000 });
+  await page.waitForFunction(() => window.__zelmora?.application?.getState().status === 'ready');
+}
