@@ -31,7 +31,8 @@ export interface OverlayHit {
 /** Painted in the last frame, and not taken back since. */
 export function isOnShow(label: OverlayLabel, arrangement: Arrangement): boolean {
   const { source, sourceId, paintedAlpha } = label;
-  return arrangement.isShown(label) && paintedAlpha > 0.001 && source.isShown && source.labels.get(sourceId) === label;
+  const isPublished = source.options.visible && source.isShown && source.labels.get(sourceId) === label;
+  return isPublished && arrangement.isShown(label) && paintedAlpha > 0.001;
 }
 
 export function findHit(

@@ -24,7 +24,7 @@ export interface OverlayPlacement extends LabelPlacement {
 /** What a label asks of the source it came from. */
 export interface LabelSource {
   readonly isShown: boolean;
-  readonly options: { readonly alpha: number };
+  readonly options: { readonly alpha: number; readonly visible: boolean };
   /** By entry id. */
   readonly labels: ReadonlyMap<string, OverlayLabel>;
 }
