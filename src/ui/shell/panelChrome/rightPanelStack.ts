@@ -37,6 +37,7 @@ export function layoutRightPanelStack(rail: HTMLElement, options: RightPanelStac
   const isRetry = retried.delete(rail);
   const panels = stackPanels(rail);
   if (isPhone()) {
+    rail.classList.toggle('layout-exclusive', false);
     releaseRail(rail, panels);
     return;
   }
