@@ -16,7 +16,9 @@ import { receiveContact } from './receiveContact.ts';
 
 export interface SnapshotApplierOptions {
   state: FleetState;
-  surface: Pick<SurfaceServices, 'groundFloor' | 'meshFloor'>;
+  surface: Pick<SurfaceServices, 'groundFloor'> & {
+    readonly meshFloor: Pick<SurfaceServices['meshFloor'], 'sampleMeshFloorCells'>;
+  };
   geoid: Pick<Geoid, 'geoidHeight'>;
   rendering: FleetRendering;
   tracking: FleetTracking;

@@ -23,13 +23,13 @@ const KEPT_FIXES = 5;
 /** After a longer silence the aircraft begins anew: between such fixes lies a flight that nobody saw. */
 const LONGEST_GAP_MS = 300_000;
 const LONGEST_COAST_MS = 300_000;
-const LONGEST_BACKWARD_MS = 60_000;
+const LONGEST_BACKWARD_MS = 150_000;
 
 const SHORTEST_GLIDE_S = 0.9;
 /** An aircraft that would have to glide for longer is put where it belongs at once. */
 const LONGEST_GLIDE_S = 90;
 /** So slow a glide passes as taxiing. */
-const SLOWEST_GLIDE_MPS = 15;
+const SLOWEST_GLIDE_MPS = 6;
 
 const shown = new Cartesian3();
 const place = new Cartesian3();
@@ -174,7 +174,7 @@ export class AircraftTrack {
     if (timeMs >= newest.epochMs) {
       this.#leg.beyond(newest, this.turnRateDps, newest.epochMs, this.#coastsUntilMs);
     } else if (timeMs < oldest.epochMs) {
-      this.#leg.beyond(oldest, this.turnRateDps, oldest.epochMs - LONGEST_BACKWARD_MS, oldest.epochMs);
+      this.#leg.beyond(oldest, 0, oldest.epochMs - LONGEST_BACKWARD_MS, oldest.epochMs);
     } else {
       let next = fixes.length - 1;
       while (fixes[next - 1]!.epochMs > timeMs) next -= 1;

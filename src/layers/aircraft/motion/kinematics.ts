@@ -19,6 +19,7 @@ export interface LatLon {
 }
 
 export function wrapDeg360(angle: number): number {
+  if (angle >= 0 && angle < 360) return angle; // nearly always, and a remainder is slow
   return ((angle % 360) + 360) % 360;
 }
 

@@ -4,9 +4,13 @@ import type { FlightFix } from './aircraftTrack.ts';
 import { interpolateCourseDeg, speedBlendFactor, wrapDeg180, wrapDeg360 } from './kinematics.ts';
 import { localAxes } from './localAxes.ts';
 
+const EARTH_RADIUS_M = 6_371_000;
 const TURNING_RAD_PER_S = 1e-4;
-/** Reported speeds that differ more from the distance flown describe another flight path, such as a circle. */
-const LARGEST_SPEED_RATIO = 2;
+/** Between fixes whose reported speeds differ more from the distance flown, a curve would turn back on itself. */
+const LARGEST_SPEED_RATIO = 3;
+
+/** Over a gentler turn the course changes evenly enough, which saves an arc tangent in every frame. */
+const GENTLE_TURN_DEG = 10;
 
 const east = new Cartesian3();
 const north = new Cartesian3();
@@ -85,6 +89,18 @@ export class Leg {
     this.#bx = (x + endVelocity.x - 2 * chord.x) / seconds ** 2;
     this.#by = (y + endVelocity.y - 2 * chord.y) / seconds ** 2;
     this.#bz = (z + endVelocity.z - 2 * chord.z) / seconds ** 2;
+    this.#evenOutCourse(seconds);
+  }
+
+  #evenOutCourse(seconds: number): void {
+    if (this.#pathShare !== 1) return;
+    const start = this.#pathCourse(0);
+    const toMiddle = wrapDeg180(this.#pathCourse(seconds / 2) - start);
+    const toEnd = wrapDeg180(this.#pathCourse(seconds) - start);
+    if (Math.abs(toMiddle) > GENTLE_TURN_DEG || Math.abs(toEnd) > GENTLE_TURN_DEG) return;
+    this.#pathShare = 0;
+    this.#courseDeg = start;
+    this.#courseChangeDps = toEnd / seconds;
   }
 
   /** On from a fix, or back from it, as it flew there; standing still outside the times given. */
@@ -110,7 +126,12 @@ export class Leg {
     this.#vx = speedEast * this.#eastX + speedNorth * this.#northX;
     this.#vy = speedEast * this.#eastY + speedNorth * this.#northY;
     this.#vz = speedNorth * this.#northZ;
-    this.#ax = this.#ay = this.#az = this.#bx = this.#by = this.#bz = 0;
+    // Straight on would lead away from the round Earth.
+    const bend = -0.5 * (fix.speedMps / EARTH_RADIUS_M) ** 2;
+    this.#ax = this.#px * bend;
+    this.#ay = this.#py * bend;
+    this.#az = this.#pz * bend;
+    this.#bx = this.#by = this.#bz = 0;
   }
 
   /** Writes the place and returns the course. */
@@ -156,9 +177,10 @@ export class Leg {
     const radius = this.speedMps / this.#turnRate;
     const toEast = radius * (Math.cos(start) - Math.cos(end));
     const toNorth = radius * (Math.sin(end) - Math.sin(start));
-    result.x = this.#px + toEast * this.#eastX + toNorth * this.#northX;
-    result.y = this.#py + toEast * this.#eastY + toNorth * this.#northY;
-    result.z = this.#pz + toNorth * this.#northZ;
+    const drop = 1 - (0.5 * (toEast * toEast + toNorth * toNorth)) / EARTH_RADIUS_M ** 2;
+    result.x = this.#px * drop + toEast * this.#eastX + toNorth * this.#northX;
+    result.y = this.#py * drop + toEast * this.#eastY + toNorth * this.#northY;
+    result.z = this.#pz * drop + toNorth * this.#northZ;
     return wrapDeg360(this.#courseDeg + t * this.#courseChangeDps);
   }
 

@@ -16,6 +16,8 @@ const ASLEEP_MS = 10_000;
 export interface PlaybackClockOptions {
   /** How far behind the present a feed that keeps up is shown. */
   delayMs: number;
+  /** How often the feed has news, until that is known better. */
+  expectedPaceMs?: number;
   now?: () => number;
 }
 
@@ -36,12 +38,12 @@ export class PlaybackClock {
   #ageMs = 0;
   #paceMs: number;
 
-  constructor({ delayMs, now = Date.now }: PlaybackClockOptions) {
+  constructor({ delayMs, expectedPaceMs = delayMs, now = Date.now }: PlaybackClockOptions) {
     this.#delayMs = delayMs;
     this.#now = now;
     this.#lagMs = delayMs;
     this.#wantedLagMs = delayMs;
-    this.#paceMs = delayMs;
+    this.#paceMs = expectedPaceMs;
   }
 
   /** Milliseconds since 1970. Never runs backwards between two pictures, whatever the browser's clock does. */
@@ -65,8 +67,9 @@ export class PlaybackClock {
   /** Tells when the picture that has just come was taken. The shown time may jump here, and only here. */
   observe(takenAtMs: number): void {
     const now = this.#now();
-    const paceMs = this.#newestMs === null ? this.#delayMs : takenAtMs - this.#newestMs;
-    if (this.#newestMs === null || paceMs > SAME_PICTURE_MS) {
+    const isFirst = this.#newestMs === null;
+    const paceMs = isFirst ? this.#paceMs : takenAtMs - this.#newestMs!;
+    if (isFirst || paceMs > SAME_PICTURE_MS) {
       this.#newestMs = takenAtMs;
       this.#newestCameAtMs = now;
       this.#ageMs = now - takenAtMs;
@@ -79,7 +82,7 @@ export class PlaybackClock {
     }
     this.#wantedLagMs =
       Math.min(0, this.#ageMs) + Math.max(this.#delayMs, Math.max(0, this.#ageMs) + this.#paceMs - AHEAD_MS);
-    if (Math.abs(this.#wantedLagMs - this.#lagMs) > LONGEST_CATCH_UP_MS) this.#lagMs = this.#wantedLagMs;
+    if (isFirst || Math.abs(this.#wantedLagMs - this.#lagMs) > LONGEST_CATCH_UP_MS) this.#lagMs = this.#wantedLagMs;
   }
 
   getDiagnostics() {

@@ -1,0 +1,144 @@
+import { Cartesian3 } from '@cesium/engine';
+import { expect, test } from 'vitest';
+import type { AircraftContact } from '../contacts.ts';
+import { contact, createTestFleet, snapshot } from '../fleet/testFleet.ts';
+import { advanceLatLon } from './kinematics.ts';
+import { localAxes } from './localAxes.ts';
+
+const START = Date.UTC(2026, 0, 31, 12);
+const FRAME_MS = 100;
+
+interface Pilot {
+  speedMps: (s: number) => number;
+  turnDps?: (s: number) => number;
+  heightM?: (s: number) => number;
+}
+
+const PILOTS: Record<string, Pilot> = {
+  cruising: { speedMps: () => 250 },
+  climbing: { speedMps: (s) => 200 + 40 * Math.sin(s / 100), heightM: (s) => 3_000 + 8 * s },
+  'turning back': { speedMps: () => 120, turnDps: (s) => (s % 300 < 60 ? 3 : 0) },
+  landing: { speedMps: (s) => Math.max(8, Math.min(75, 875 - 2 * s)), heightM: (s) => Math.max(0, (400 - s) * 3.5) },
+  taxiing: {
+    speedMps: (s) => (s > 100 && s < 900 ? 8 : 0),
+    turnDps: (s) => (s > 100 && s % 150 < 9 ? 10 : 0),
+    heightM: () => 0,
+  },
+};
+
+/** What an aircraft reports, second by second. */
+function logOf(id: string, { speedMps, turnDps = () => 0, heightM = () => 10_000 }: Pilot): AircraftContact[] {
+  let at = { lat: 48, lon: 179.6 };
+  let courseDeg = 70;
+  return Array.from({ length: 1_400 }, (_, index) => {
+    const s = index - 150;
+    const onGround = heightM(s) === 0;
+    const report = contact({
+      id,
+      latitude: at.lat,
+      longitude: at.lon,
+      speedMps: speedMps(s),
+      courseDeg,
+      positionTimeMs: START + s * 1000,
+      baroAltitudeM: onGround ? null : heightM(s) + 100,
+      onGround,
+    });
+    at = advanceLatLon(at.lat, at.lon, courseDeg, speedMps(s), turnDps(s), 1);
+    courseDeg = (courseDeg + turnDps(s)) % 360;
+    return report;
+  });
+}
+
+interface Feed {
+  paceS: number;
+  clockErrorMs?: number;
+  /** Every third answer is older than the one before. */
+  isShuffled?: boolean;
+  /** Every now and then somebody is 600 km away. */
+  hasOutliers?: boolean;
+}
+
+test.each<[string, Feed]>([
+  ['keeps up', { paceS: 30 }],
+  ['has news every two minutes', { paceS: 120 }],
+  ['sends old answers late', { paceS: 60, isShuffled: true }],
+  ['misplaces aircraft', { paceS: 30, hasOutliers: true }],
+  ['meets a browser clock five minutes fast', { paceS: 90, clockErrorMs: 300_000 }],
+  ['meets a browser clock five minutes slow', { paceS: 90, clockErrorMs: -300_000 }],
+])('no aircraft races, jumps or flies backwards when the feed %s', (_, feed) => {
+  const { paceS, clockErrorMs = 0, isShuffled, hasOutliers } = feed;
+  let realMs = START;
+  const { state, motion, apply } = createTestFleet({ now: () => realMs + clockErrorMs });
+  const logs = new Map(Object.entries(PILOTS).map(([id, pilot]) => [id, logOf(id, pilot)]));
+  const reportAt = (id: string, ms: number) => logs.get(id)!.at(Math.round((ms - START) / 1000) + 150)!;
+  const pictureAt = (takenAtMs: number) =>
+    snapshot(
+      takenAtMs,
+      [...logs.keys()].map((id, index) => {
+        const report = reportAt(id, takenAtMs - ((index * 7 + takenAtMs / 1000) % 12) * 1000);
+        const isOutlier = hasOutliers && takenAtMs > START + 60_000 && (takenAtMs / 30_000 + index) % 5 < 1;
+        return isOutlier ? { ...report, latitude: report.latitude + 5.4 } : report;
+      }),
+    );
+
+  const problems: string[] = [];
+  const places = new Map<string, Cartesian3>();
+  const [east, north, step] = [new Cartesian3(), new Cartesian3(), new Cartesian3()];
+  let takenAtMs = 0;
+  for (let ms = 0; ms < 1_200_000; ms += FRAME_MS) {
+    realMs = START + ms;
+    if (ms % 30_000 === 0) {
+      if (realMs - takenAtMs >= paceS * 1000) takenAtMs = realMs - 4_000;
+      apply(pictureAt(isShuffled && ms % 90_000 === 60_000 ? takenAtMs - 60_000 : takenAtMs));
+    }
+    const shownMs = state.clock.shownMs();
+    for (const aircraft of state.fleet.values()) {
+      const place = motion.displayPosition(aircraft, new Cartesian3(), shownMs)!;
+      const before = places.get(aircraft.id) ?? place;
+      places.set(aircraft.id, place);
+      localAxes(place, east, north);
+      Cartesian3.subtract(place, before, step);
+      const course = (aircraft.track.courseDeg * Math.PI) / 180;
+      const ahead = Cartesian3.dot(step, east) * Math.sin(course) + Cartesian3.dot(step, north) * Math.cos(course);
+      const lately = [-120, -60, 0, 60].map((s) => reportAt(aircraft.id, shownMs + s * 1000).speedMps!);
+      const speedMps = Cartesian3.magnitude(step) / (FRAME_MS / 1000);
+      if (speedMps > 1.9 * Math.max(...lately) + 10 || ahead < -0.3) {
+        problems.push(`${aircraft.id} at ${ms / 1000} s: ${speedMps.toFixed()} m/s, ${ahead.toFixed(1)} m ahead`);
+      }
+    }
+  }
+  expect(problems.slice(0, 10)).toEqual([]);
+  // And they are where they were at a moment that isn't long ago.
+  const shownMs = state.clock.shownMs();
+  expect((realMs - shownMs) / 1000).toBeGreaterThan(25);
+  expect((realMs - shownMs) / 1000).toBeLessThan(paceS + 40);
+  const { longitude, latitude, baroAltitudeM } = reportAt('cruising', shownMs);
+  const truth = Cartesian3.fromDegrees(longitude, latitude, baroAltitudeM!);
+  expect(Cartesian3.distance(places.get('cruising')!, truth)).toBeLessThan(300);
+});
+
+test('a night of sleep leaves the fleet where it was until there is news, and then nobody who has gone', () => {
+  let nowMs = START;
+  const { state, motion, apply } = createTestFleet({ now: () => nowMs });
+  const [place, before] = [new Cartesian3(), new Cartesian3()];
+  const show = (id: string) => motion.displayPosition(state.fleet.get(id)!, place)!;
+  const reports = (ids: string[], latitude: number) =>
+    snapshot(
+      nowMs - 5_000,
+      ids.map((id) => contact({ id, latitude, positionTimeMs: nowMs - 5_000 })),
+    );
+  for (; nowMs < START + 300_000; nowMs += 1_000) {
+    if ((nowMs - START) % 30_000 === 0) apply(reports(['returning', 'gone'], 48 + (nowMs - START) / 1e7));
+    show('returning');
+  }
+  Cartesian3.clone(show('returning'), before);
+  nowMs += 8 * 3_600_000;
+  expect(Cartesian3.distance(show('returning'), before)).toBeLessThan(500);
+
+  apply(reports(['returning'], 20));
+  expect([...state.fleet.keys()]).toEqual(['returning']);
+  Cartesian3.clone(show('returning'), before);
+  expect(Cartesian3.distance(before, Cartesian3.fromDegrees(16, 20, 10_000))).toBeLessThan(40_000);
+  nowMs += 1_000;
+  expect(Cartesian3.distance(show('returning'), before)).toBeCloseTo(250, -2);
+});
