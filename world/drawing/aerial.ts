@@ -73,7 +73,11 @@ function paintGround(frame: Frame, [landRed, landGreen, landBlue]: [Pixels, Pixe
   const town = z > 5 && z < 11 ? atCorners(frame, 32, townDensityNear(tile), fourth) : undefined;
   const { pixels } = canvas;
   for (let i = 0, at = 0; i < SIZE * SIZE; i++, at += 4) {
-    const [red, green, blue] = [landRed[i]!, landGreen[i]!, landBlue[i]!];
+    const [red, green, blue] = [
+      deepened(landRed[i]!, nearness),
+      deepened(landGreen[i]!, nearness),
+      deepened(landBlue[i]!, nearness),
+    ];
     const grey = 0.3 * red + 0.59 * green + 0.11 * blue;
     // How green the map is here: ice, rock and sand stay bare.
     const lush = clamp((green - red * 0.55 - blue * 0.4) / 60);
@@ -91,6 +95,9 @@ function paintGround(frame: Frame, [landRed, landGreen, landBlue]: [Pixels, Pixe
 
 const clamp = (value: number) => (value < 0 ? 0 : Math.min(value, 1));
 const mix = (a: number, b: number, t: number) => a + (b - a) * t;
+
+/** Haze makes the globe pale from space, so the picture begins darker there. */
+const deepened = (value: number, nearness: number) => value * mix(0.68 + 0.32 * (value / 255), 1, nearness);
 
 /** Brightness of slopes under light from the north-west, as maps have it. */
 function lightOnHills(frame: Frame): Float32Array {
@@ -233,7 +240,8 @@ function paintStreets(
     const { widthM, colour } = STREETS[wanted];
     const width = widthM / pixelM;
     for (const { kind, path } of streets) if (kind === wanted) canvas.line(path, Math.max(0.7, width));
-    canvas.fill(colour, Math.min(1, 0.35 + width));
+    // Thinner than a pixel they are a texture, not lines.
+    canvas.fill(colour, Math.min(1, (wanted === 'minor' ? 0 : 0.3) + width));
   }
 }
 
@@ -281,6 +289,12 @@ function paintRivers({ canvas, tile, pixelM }: Frame, ground: Uint8ClampedArray)
   canvas.fill(FRESH_WATER, tile.z < 8 ? 0.6 : 0.95);
 }
 
+const DEEP_BRIGHTNESS = 70;
+const DEEP_SEA: Colour = [12, 38, 72];
+const SHELF_SEA: Colour = [42, 96, 140];
+/** Added near the shore. */
+const SHALLOWS: Colour = [30, 40, 28];
+
 function paintSea(frame: Frame, readColours: () => [Pixels, Pixels, Pixels]): void {
   const { canvas, tile, left, top, width, nearness } = frame;
   let colours: [Pixels, Pixels, Pixels] | undefined;
@@ -294,9 +308,13 @@ function paintSea(frame: Frame, readColours: () => [Pixels, Pixels, Pixels]): vo
     const i = at / 4;
     const shallow = clamp(fourth[i]! * 1.8) ** 2;
     const shade = (1 + 0.03 * nearness * tone[i]!) * share;
-    pixels[at] = pixels[at]! * (1 - share) + (colours[0][i]! * (1 - 0.5 * nearness) + 36 * shallow) * shade;
-    pixels[at + 1] = pixels[at + 1]! * (1 - share) + (colours[1][i]! * (1 - 0.4 * nearness) + 40 * shallow) * shade;
-    pixels[at + 2] = pixels[at + 2]! * (1 - share) + (colours[2][i]! * (1 - 0.5 * nearness) + 22 * shallow) * shade;
+    // The stored hues are blotched, so only the brightness counts.
+    const bright = 0.3 * colours[0][i]! + 0.59 * colours[1][i]! + 0.11 * colours[2][i]!;
+    const shelf = clamp((bright - DEEP_BRIGHTNESS) / 60);
+    for (let channel = 0; channel < 3; channel++) {
+      const sea = mix(DEEP_SEA[channel]!, SHELF_SEA[channel]!, shelf) + SHALLOWS[channel]! * shallow;
+      pixels[at + channel] = pixels[at + channel]! * (1 - share) + sea * (1 - 0.2 * nearness) * shade;
+    }
   };
   // All but the land, whose outline runs the other way round.
   canvas.polygon([-1, -1, -1, 2, 2, 2, 2, -1]);

@@ -48,7 +48,7 @@ function separate() {
     for (let i = 0; i < count; i++) {
       if (isKnown(i)) known.set([colours[3 * i]!, colours[3 * i + 1]!, colours[3 * i + 2]!, 1], 4 * i);
     }
-    return spread(known, width, height);
+    return withCalmHues(spread(known, width, height), width, height);
   };
   const isBlue = (i: number) => colours[3 * i + 2]! > colours[3 * i + 1]! + 2 && colours[3 * i]! < 160;
   const land = layer((i) => inland[i]! > 0.99 && !isBlue(i));
@@ -59,6 +59,41 @@ function separate() {
     both.set(sea.subarray(4 * i, 4 * i + 3), 6 * i + 3);
   }
   return { width, height, colours: both };
+}
+
+/** The stored picture is a JPEG whose hues jump from block to block. Brightness keeps the detail, hues are evened out. */
+function withCalmHues(pixels: Float32Array, width: number, height: number): Float32Array {
+  const brightness = Float32Array.from(
+    { length: width * height },
+    (_, i) => 0.3 * pixels[4 * i]! + 0.59 * pixels[4 * i + 1]! + 0.11 * pixels[4 * i + 2]!,
+  );
+  const reach = 4;
+  const window = 2 * reach + 1;
+  for (const channel of [0, 1, 2]) {
+    const hue = Float32Array.from(brightness, (grey, i) => pixels[4 * i + channel]! - grey);
+    const across = new Float32Array(hue.length);
+    for (let y = 0; y < height; y++) {
+      const row = y * width;
+      let sum = 0;
+      for (let x = -reach; x < reach; x++) sum += hue[row + ((x + width) % width)]!;
+      for (let x = 0; x < width; x++) {
+        sum += hue[row + ((x + reach) % width)]!;
+        across[row + x] = sum / window;
+        sum -= hue[row + ((x - reach + width) % width)]!;
+      }
+    }
+    const rowAt = (y: number) => Math.max(0, Math.min(height - 1, y)) * width;
+    for (let x = 0; x < width; x++) {
+      let sum = 0;
+      for (let y = -reach; y < reach; y++) sum += across[rowAt(y) + x]!;
+      for (let y = 0; y < height; y++) {
+        sum += across[rowAt(y + reach) + x]!;
+        pixels[4 * (y * width + x) + channel] = brightness[y * width + x]! + sum / window;
+        sum -= across[rowAt(y - reach) + x]!;
+      }
+    }
+  }
+  return pixels;
 }
 
 /** Fills the unknown pixels, whose fourth value is 0, from the known ones around: by halving the picture until all is known. */
