@@ -1,6 +1,7 @@
 import type { MapSourceController } from '../app/mapStacks/mapSourceController.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import type { DataManager } from './manager/dataManager.ts';
+import type { RowControls } from './rowControls.ts';
 
 /** Who asked for a change. The explicit ones win over restores, and only they alter what this browser remembers. */
 export type ChangeOrigin =
@@ -67,7 +68,7 @@ export interface DataLayer {
     options: { signal?: AbortSignal | null; origin: ChangeOrigin; refreshSucceeded: boolean },
   ): TrackingRestoreResult | Promise<TrackingRestoreResult>;
 
-  getRowControls?(): unknown;
+  getRowControls?(): RowControls | null;
   setRowControlsListener?(listener: (() => void) | null): void;
 
   attachDataManager?(manager: DataManager): void;
