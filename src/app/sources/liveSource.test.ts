@@ -1,12 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { fetchLiveJson, liveSourceHttpError } from './liveSourceError.ts';
-import {
-  epochMsOrNull,
-  feedSourceLabel,
-  finiteNumberOrNull,
-  isValidLatLon,
-  vesselTrackPoints,
-} from './recordReaders.ts';
+import { feedSourceLabel, fetchLiveJson, liveSourceHttpError } from './liveSource.ts';
+import { epochMsOrNull, finiteNumberOrNull, isValidLatLon } from './readers.ts';
 
 test('a failed answer tells what happened and when to ask again', () => {
   const describe = (status: number) => {
@@ -47,9 +41,6 @@ test('readers keep what is a value and nothing else', () => {
     false,
     false,
     false,
-  ]);
-  expect(vesselTrackPoints([{ lat: '1', lon: 2 }, null, { lat: 91, lon: 0, t: 1 }])).toEqual([
-    { latitude: 1, longitude: 2, observedAtMs: null, altitudeDatum: 'sea-surface' },
   ]);
   expect(feedSourceLabel(new Response(null, { headers: { 'x-feed-source': ' ' } }), 'Ours')).toBe('Ours');
 });
