@@ -1,0 +1,43 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { RecordingMode } from './recordingMode.ts';
+import markup from './safeFrame.html?raw';
+import '../page/page.css';
+
+const hud = {
+  mode: 'off',
+  variant: 'operator',
+  get visible() {
+    return this.mode === 'on';
+  },
+  getMode: () => hud.mode,
+  setMode: (mode: string) => Object.assign(hud, { mode }),
+  getVariant: () => hud.variant,
+  setVariant: (variant: string) => Object.assign(hud, { variant }),
+};
+
+beforeEach(() => {
+  Object.assign(hud, { mode: 'off', variant: 'operator' });
+  document.body.innerHTML = `${markup}<header id="title-bar">Zelmora</header>`;
+});
+
+test('clears the page, shows the frame, and gives the HUD back as it was before the first take', () => {
+  const syncShareState = vi.fn();
+  const recording = new RecordingMode({ readHud: () => hud, syncShareState });
+  const isSeen = (id: string) => document.getElementById(id)!.checkVisibility();
+  const frame = () => document.getElementById('safe-frame-box')!.getBoundingClientRect();
+
+  recording.setRecordingMode(true, { hudMode: 'full' });
+  expect(hud).toMatchObject({ mode: 'on', variant: 'tactical' });
+  expect(isSeen('title-bar')).toBe(false);
+  expect(frame().width / frame().height).toBeCloseTo(16 / 9, 1);
+
+  recording.setRecordingMode(true, { hidePanels: false, safeFrame: '9:16' });
+  expect(hud.variant).toBe('minimal');
+  expect(isSeen('title-bar')).toBe(true);
+  expect(frame().width / frame().height).toBeCloseTo(9 / 16, 1);
+
+  recording.destroy();
+  expect(hud).toMatchObject({ mode: 'off', variant: 'operator' });
+  expect(isSeen('safe-frame-box')).toBe(false);
+  expect(syncShareState).toHaveBeenCalledTimes(3);
+});
