@@ -1,12 +1,18 @@
+import { createFlightsSource } from '../../layers/aircraft/sources/flightsSource.ts';
+import { createMilitarySource } from '../../layers/aircraft/sources/militarySource.ts';
+
 /** The page's own client for every feed, by source key. A new feed is one line here. */
 function createOwnSources() {
-  return {};
+  return {
+    flights: createFlightsSource(),
+    military: createMilitarySource(),
+  };
 }
 
 export type AppSources = ReturnType<typeof createOwnSources>;
 
-/** A source that is null counts as not configured, and its layers say so. */
-export type SourceOverrides = { readonly [Key in keyof AppSources]?: AppSources[Key] | null };
+/** A source given as undefined counts as not configured, and its layers say so. */
+export type SourceOverrides = Partial<AppSources>;
 
 export function createDefaultSources(overrides: SourceOverrides = {}): Partial<AppSources> {
   if (overrides === null || typeof overrides !== 'object' || Array.isArray(overrides)) {

@@ -1,3 +1,4 @@
+import type { MilitaryRegistry } from '../../layers/aircraft/militaryRegistry.ts';
 import type { DataLayer } from '../dataLayer.ts';
 import type { LayerServices } from '../layerServices.ts';
 import type { AppSources } from './defaultSources.ts';
@@ -5,6 +6,8 @@ import type { AppSources } from './defaultSources.ts';
 export interface LayerInput extends LayerServices {
   readonly sources: AppSources;
   readonly layers: BuiltLayers;
+  /** Which aircraft are military, so that only one layer shows each. */
+  readonly militaryRegistry: MilitaryRegistry;
 }
 
 /** The layers that stand above in the list. One that others build upon is named here with its own type. */

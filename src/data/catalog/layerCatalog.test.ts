@@ -40,5 +40,5 @@ test('the page knows what each of its own layers keeps, and builds nothing once 
   const { layers, metadata } = createDefaultCatalog({ signal, surface });
   expect(metadata.map(({ id }) => id).sort()).toEqual(layers.map(({ id }) => id).sort());
   expect(() => createDefaultCatalog({ signal: AbortSignal.abort(new Error('over')), surface })).toThrow('over');
-  expect(() => createDefaultSources({ weathr: null } as object)).toThrow('Unknown source: weathr');
+  expect(() => createDefaultSources({ weathr: undefined } as object)).toThrow('Unknown source: weathr');
 });

@@ -1,5 +1,6 @@
 import type { SurfaceServices } from '../../app/ground/surfaceServices.ts';
 import { type AvailabilityLookup, createSourceCatalog, requirementsOf } from '../../app/sources/sourceCatalog.ts';
+import { createMilitaryRegistry } from '../../layers/aircraft/militaryRegistry.ts';
 import type { DataLayer } from '../dataLayer.ts';
 import { LAYER_STATE_REGISTRY } from '../layerState/registry.ts';
 import type { TrackingLayers } from '../links/navigationCoordinator.ts';
@@ -46,11 +47,13 @@ export function createDefaultCatalog({
   const sourceCatalog = createSourceCatalog<AppSources>(createDefaultSources(overrides), {
     requirements: requirementsOf(ids),
   });
-  const services = createLayerServices({ surface, signal });
+  const { sources } = sourceCatalog;
+  const militaryRegistry = createMilitaryRegistry();
+  if (sources.military) militaryRegistry.configureSource(sources.military, { signal });
+
   const layers: Record<string, DataLayer> = {};
-  for (const [id, create] of Object.entries(bindings)) {
-    layers[id] = create({ ...services, sources: sourceCatalog.sources, layers });
-  }
+  const input = { ...createLayerServices({ surface, signal }), sources, militaryRegistry, layers };
+  for (const [id, create] of Object.entries(bindings)) layers[id] = create(input);
   const built = Object.values(layers);
   return Object.freeze({
     layers: Object.freeze(built),
