@@ -1,9 +1,8 @@
-// What a solve over 2,000 labels costs beside its bare minimum: `node --import tsx src/overlay/labels/labelArbiter.bench.ts`
+import { bench, describe } from 'vitest';
 import { LabelArbiter, type LabelCandidate, type LabelPlacement } from './labelArbiter.ts';
 import { LabelGrid } from './labelGrid.ts';
 
 const COUNT = 2000;
-const ROUNDS = 300;
 const WIDTH = 1440;
 const HEIGHT = 900;
 
@@ -12,6 +11,37 @@ const random = () => {
   seed = (seed * 16807) % 2147483647;
   return seed / 2147483647;
 };
+
+describe.each([
+  { name: 'all equally important', kinds: 1 },
+  { name: 'each with its own importance', kinds: COUNT },
+])('a solve over 2,000 labels, $name', ({ kinds }) => {
+  const candidates = crowd(kinds);
+  const grid = new LabelGrid();
+
+  // The least that any solver does: rank the crowd and look for a free place for each.
+  bench('floor: sort and rectangle tests', () => {
+    const ranked = candidates.toSorted((a, b) => b.priority! - a.priority! || (a.key < b.key ? -1 : 1));
+    grid.clear();
+    for (const { placements } of ranked) {
+      const free = placements.find(({ rect }) => grid.gap(rect, 4) >= 4);
+      if (free) grid.add(free.rect);
+    }
+  });
+
+  bench('first solve', () => {
+    new LabelArbiter().solve(candidates, { capacity: 900, collectDiagnostics: false, now: 0 });
+  });
+
+  for (const steady of ['still', 'moving', false] as const) {
+    const arbiter = new LabelArbiter();
+    let now = 0;
+    bench(`solved again, ${steady ? `in a ${steady} picture` : 'by quota'}`, () => {
+      now += 125;
+      arbiter.solve(candidates, { capacity: 900, collectDiagnostics: false, now, steady });
+    });
+  }
+});
 
 function crowd(kinds: number): LabelCandidate[] {
   return Array.from({ length: COUNT }, (_, index) => {
@@ -26,7 +56,7 @@ function crowd(kinds: number): LabelCandidate[] {
       key: `source\0${index}`,
       layerId: `layer ${index % 3}`,
       sourceId: String(index),
-      priority: index % kinds,
+      priority: (index * 7919) % kinds,
       keyholeAlpha: 1,
       screenX: x,
       screenY: y,
@@ -38,57 +68,4 @@ function crowd(kinds: number): LabelCandidate[] {
       ],
     };
   });
-}
-
-/** The least that any solver does: rank the crowd and look for a free place for each. */
-function floor(candidates: LabelCandidate[], grid: LabelGrid): number {
-  const ranked = candidates.toSorted((a, b) => b.priority! - a.priority! || (a.key < b.key ? -1 : 1));
-  grid.clear();
-  let placed = 0;
-  for (const { placements } of ranked) {
-    const free = placements.find(({ rect }) => grid.gap(rect, 4) >= 4);
-    if (!free) continue;
-    grid.add(free.rect);
-    placed += 1;
-  }
-  return placed;
-}
-
-function time(name: string, run: (round: number) => number): number {
-  for (let round = 0; round < 50; round += 1) run(round);
-  const start = performance.now();
-  let labels = 0;
-  for (let round = 0; round < ROUNDS; round += 1) labels = run(round);
-  const ms = (performance.now() - start) / ROUNDS;
-  console.log(`${name.padEnd(44)} ${ms.toFixed(2)} ms, ${labels} labels`);
-  return ms;
-}
-
-for (const kinds of [1, COUNT]) {
-  const candidates = crowd(kinds);
-  console.log(kinds === 1 ? '\nAll equally important' : '\nEach with its own importance');
-  const grid = new LabelGrid();
-  const least = time('floor: sort and rectangle tests', () => floor(candidates, grid));
-  const options = { capacity: 900, collectDiagnostics: false };
-  const solves = {
-    'first solve': () => {
-      const arbiter = new LabelArbiter();
-      arbiter.solve(candidates, { ...options, now: 0 });
-      return arbiter.selectedKeys.size;
-    },
-    'solved again, steady': again({ steady: 'still' }),
-    'solved again in a moving picture': again({ steady: 'moving' }),
-    'solved again, by quota': again({}),
-  };
-  for (const [name, solve] of Object.entries(solves)) {
-    console.log(`${' '.repeat(44)} ${(time(name, solve) / least).toFixed(2)} × floor`);
-  }
-
-  function again(mode: { steady?: 'still' | 'moving' }) {
-    const arbiter = new LabelArbiter();
-    return (round: number) => {
-      arbiter.solve(candidates, { ...options, ...mode, now: round * 125 });
-      return arbiter.selectedKeys.size;
-    };
-  }
 }

@@ -37,8 +37,12 @@ beforeAll(() => {
     <main id="globe"></main><div id="credits"></div>`;
   const [container, creditContainer] = [document.getElementById('globe')!, document.getElementById('credits')!];
   viewer = createGlobeViewer({ container, creditContainer });
-  viewer.scene.requestRenderMode = true;
-  viewer.scene.maximumRenderTimeChange = Number.POSITIVE_INFINITY;
+  const { scene } = viewer;
+  // The frames matter here, not what the globe shows in them.
+  for (const part of [scene.skyBox, scene.skyAtmosphere, scene.sun, scene.moon]) if (part) part.show = false;
+  scene.msaaSamples = 1;
+  scene.requestRenderMode = true;
+  scene.maximumRenderTimeChange = Number.POSITIVE_INFINITY;
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(0, 0, 20_000_000) });
 });
 beforeEach(() => initWorldOverlay(viewer));
@@ -58,11 +62,11 @@ test('a card shows where its thing is, answers to a click there, and goes with i
 
   setOverlaySourceVisible('ships', false);
   expect(hitTestWorldOverlay(x, y)).toBeNull();
-  await expect.poll(paintedPixels).toBe(0);
+  await eventually(paintedPixels).toBe(0);
   setOverlaySourceVisible('ships', true);
   await painted('ships', 'card');
   expect(clearOverlaySource('ships')).toBe(true);
-  await expect.poll(paintedPixels).toBe(0);
+  await eventually(paintedPixels).toBe(0);
   expect(clearOverlaySource('unknown')).toBe(false);
 });
 
@@ -86,18 +90,18 @@ test('the keyboard reaches what a pointer can', async () => {
     { ...card, id: 'mute' },
   ]);
   const list = document.getElementById('world-overlay-action-list')!;
-  await expect.poll(() => [...list.children].map(({ textContent }) => textContent)).toEqual(['Ship Nordic Aurora']);
+  await eventually(() => [...list.children].map(({ textContent }) => textContent)).toEqual(['Ship Nordic Aurora']);
   const button = list.querySelector('button')!;
   const before = paintedPixels();
   button.focus();
-  await expect.poll(paintedPixels).toBeGreaterThan(before);
+  await eventually(paintedPixels).toBeGreaterThan(before);
 
   button.click();
   expect(activate).toHaveBeenCalledOnce();
   expect(document.getElementById('world-overlay-status')).toHaveTextContent('Focusing Ship Nordic Aurora');
   clearOverlaySource('ships');
   button.blur();
-  await expect.poll(() => list.childElementCount).toBe(0);
+  await eventually(() => list.childElementCount).toBe(0);
 });
 
 test('cards keep clear of panels that come and go', async () => {
@@ -107,9 +111,7 @@ test('cards keep clear of panels that come and go', async () => {
   panel.id = 'title-bar';
   panel.style.cssText = `position: fixed; left: ${free.x}px; top: ${free.y}px; width: ${free.w}px; height: ${free.h}px`;
   document.body.append(panel);
-  await expect
-    .poll(() => getOverlayPaintRect('ships', 'card')?.y ?? 0, { timeout: 5000 })
-    .toBeGreaterThan(free.y + free.h);
+  await eventually(() => getOverlayPaintRect('ships', 'card')?.y ?? 0).toBeGreaterThan(free.y + free.h);
   panel.remove();
 });
 
@@ -138,7 +140,7 @@ test('a painter of its own keeps its picture while it is skipped, and its failur
   failure.mockRestore();
 
   lane.setActive(false);
-  await expect.poll(() => paintedPixels(lane.surface!)).toBe(0);
+  await eventually(() => paintedPixels(lane.surface!)).toBe(0);
   registerWorldOverlayPaintLane('detection', () => {}, { id: 'brackets' });
   expect(lane.surface).toBeNull();
 });
@@ -155,8 +157,13 @@ test('taken off the globe it leaves nothing behind, ignores its layers, and can 
   await painted('ships', 'card');
 });
 
+/** A globe drawn in software takes its time. */
+function eventually<Value>(read: () => Value) {
+  return expect.poll(read, { timeout: 10_000 });
+}
+
 async function painted(sourceId: string, entryId: string) {
-  await expect.poll(() => getOverlayPaintRect(sourceId, entryId), { timeout: 5000 }).not.toBeNull();
+  await eventually(() => getOverlayPaintRect(sourceId, entryId)).not.toBeNull();
   return getOverlayPaintRect(sourceId, entryId)!;
 }
 
