@@ -7,6 +7,10 @@ import type { EntityContext } from '../overlay/selection/entityContext.ts';
 import type { AircraftPresentation } from '../overlay/selection/tr3bRegistry.ts';
 import type { TrackedCamera } from '../overlay/selection/trackedCamera.ts';
 import type { TrackedReadout } from '../overlay/selection/trackedReadout.ts';
+import type { AircraftRecession } from '../overlay/sprites/aircraftRecession.ts';
+import type { FocusDeemphasis } from '../overlay/sprites/focusDeemphasis.ts';
+import type { SpriteOrder } from '../overlay/sprites/spriteOrder.ts';
+import type { Trails } from '../overlay/sprites/trails.ts';
 import type { worldOverlayHost } from '../overlay/world/worldOverlay.ts';
 
 /**
@@ -32,6 +36,14 @@ export interface LayerServices {
   readonly camera: TrackedCamera;
   /** The card of the thing that is followed. */
   readonly readout: TrackedReadout;
+
+  /** Keeps the icons of all layers stacked in one order. */
+  readonly sprites: SpriteOrder;
+  readonly trails: Trails;
+  /** Dims icons that lie over the thing the user looks at. */
+  readonly focus: FocusDeemphasis;
+  /** Lets aircraft grow faint towards the edge of the globe. */
+  readonly recession: AircraftRecession;
   /** Aircraft that the user has made something else of. */
   readonly aircraftPresentation: AircraftPresentation;
 

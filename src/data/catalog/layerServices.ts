@@ -6,6 +6,10 @@ import { entityContext } from '../../overlay/selection/entityContext.ts';
 import { tr3bRegistry } from '../../overlay/selection/tr3bRegistry.ts';
 import { trackedCamera } from '../../overlay/selection/trackedCamera.ts';
 import { trackedReadout } from '../../overlay/selection/trackedReadout.ts';
+import { aircraftRecession } from '../../overlay/sprites/aircraftRecession.ts';
+import { focusDeemphasis } from '../../overlay/sprites/focusDeemphasis.ts';
+import { spriteOrder } from '../../overlay/sprites/spriteOrder.ts';
+import { trails } from '../../overlay/sprites/trails.ts';
 import { worldOverlayHost } from '../../overlay/world/worldOverlay.ts';
 import type { LayerServices } from '../layerServices.ts';
 
@@ -25,6 +29,10 @@ export function createLayerServices({
     context: entityContext,
     camera: trackedCamera,
     readout: trackedReadout,
+    sprites: spriteOrder,
+    trails,
+    focus: focusDeemphasis,
+    recession: aircraftRecession,
     aircraftPresentation: tr3bRegistry,
     resolveAsset,
     signal,
