@@ -1,0 +1,82 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { LayerStats } from '../dataLayer.ts';
+import { heldStep, openManager } from './testManager.ts';
+
+afterEach(() => vi.restoreAllMocks());
+
+test('a slow refresh skips ticks, and one that hangs is given up', async () => {
+  const update = vi.fn<(viewer: unknown, options: { signal: AbortSignal | null }) => unknown>();
+  const { manager, clock, take } = openManager([{ id: 'tides', name: 'Tides', updateInterval: 30_000, update }]);
+  await manager.setEnabled('tides', true);
+  update.mockImplementationOnce(() => clock.wait(45_000));
+  await clock.pass(89_000);
+  expect([update.mock.calls.length, take('refresh').length]).toEqual([2, 1]);
+
+  update.mockImplementationOnce(() => new Promise(() => {}));
+  await clock.pass(1_000 + 120_000);
+  expect(take('refresh-failed')).toMatchObject([{ error: { message: 'Tides refresh took longer than 120 s' } }]);
+  expect(update.mock.calls[2]![1].signal!.aborted).toBe(true);
+  await clock.pass(30_000);
+  expect(manager.getAll()[0]!.stats).toMatchObject({ refreshing: false, managerRefreshError: null });
+});
+
+test.each<[LayerStats | Error | false, string]>([
+  [{ unavailable: true }, 'Tides refresh unavailable'],
+  [{ lastError: 'HTTP 503', count: 3 }, 'HTTP 503'],
+  [new Error('no network'), 'no network'],
+  [false, '[Data] tides refresh rejected the lifecycle transition'],
+])('a refresh that ends with %o failed, and the layer stays on', async (ending, message) => {
+  let isBroken = false;
+  const { manager, take } = openManager([
+    {
+      id: 'tides',
+      name: 'Tides',
+      getStats: () => (isBroken && ending && !(ending instanceof Error) ? ending : { count: 1 }),
+      update() {
+        if (isBroken && ending instanceof Error) throw ending;
+        return !(isBroken && ending === false);
+      },
+    },
+  ]);
+  await manager.setEnabled('tides', true);
+  isBroken = true;
+  expect(await manager.refreshLayer('tides')).toBe(false);
+  expect(take('refresh-failed')).toHaveLength(1);
+  expect(manager.getAll()).toMatchObject([{ enabled: true, stats: { managerRefreshError: message } }]);
+  isBroken = false;
+  expect(await manager.refreshLayer('tides')).toBe(true);
+  expect(manager.getAll()[0]!.stats.managerRefreshError).toBeNull();
+});
+
+test('a requested refresh starts after the request; switching off ends it without a late word', async () => {
+  const first = heldStep();
+  const second = heldStep();
+  const update = vi.fn().mockReturnValueOnce(undefined).mockImplementationOnce(first.step);
+  const { manager, clock, take, events } = openManager([{ id: 'tides', updateInterval: 1000, update }]);
+  await manager.setEnabled('tides', true);
+  await clock.pass(1000);
+  const requested = manager.refreshLayer('tides');
+  expect(await manager.refreshLayer('tides', { signal: AbortSignal.abort() })).toBe(false);
+  update.mockImplementationOnce(second.step);
+  first.release();
+  await clock.pass(1);
+  expect([take('refresh').length, update.mock.calls.length]).toEqual([1, 3]);
+
+  const off = manager.setEnabled('tides', false);
+  await clock.pass(1);
+  expect(take('refresh-cancelled')).toMatchObject([{ reason: 'layer-disabled' }]);
+  second.release();
+  expect(await Promise.all([requested, off])).toEqual([false, true]);
+  expect(events.at(-1)).toMatchObject({ type: 'visibility', enabled: false });
+  expect(clock.count()).toBe(0);
+});
+
+test('a layer that refreshes itself only has its row reread', async () => {
+  const { manager, clock, calls } = openManager([{ id: 'receiver', updateInterval: 0, statsRefreshInterval: 500 }]);
+  await manager.setEnabled('receiver', true);
+  const heard = vi.fn();
+  manager.subscribeActivity(heard);
+  await clock.pass(1600);
+  expect(heard.mock.calls).toEqual([[{ type: 'status' }], [{ type: 'status' }], [{ type: 'status' }]]);
+  expect(calls.filter((call) => call === 'receiver update')).toHaveLength(1);
+});
