@@ -7,7 +7,7 @@ import { AircraftTrack, type FlightFix } from '../motion/aircraftTrack.ts';
 import { DisplayFloor } from '../motion/displayFloor.ts';
 import type { FleetMotion } from '../motion/fleetMotion.ts';
 import type { LatLon } from '../motion/kinematics.ts';
-import { isLikelyLanded, judgeAbsence } from './absence.ts';
+import { type Absence, isLikelyLanded, judgeAbsence } from './absence.ts';
 import type { Aircraft, AircraftRecord } from './aircraft.ts';
 import type { FleetRendering, FleetTracking } from './fleetParts.ts';
 import type { FleetState } from './fleetState.ts';
@@ -77,7 +77,7 @@ export function createSnapshotApplier({
     if (pictureMs === null || pictureMs >= newestPictureMs) {
       const isNewPicture = pictureMs === null || pictureMs > newestPictureMs;
       for (const aircraft of fleet.values()) {
-        if (!applied.has(aircraft.id)) miss(aircraft, { complete: snapshot.complete, isNewPicture, shownMs });
+        if (!applied.has(aircraft.id)) miss(aircraft, { complete: snapshot.complete, isNewPicture });
       }
     }
     newestPictureMs = Math.max(newestPictureMs, pictureMs ?? newestPictureMs);
@@ -200,22 +200,15 @@ export function createSnapshotApplier({
     tracking.updateTrackedLabelModel(aircraft);
   }
 
-  function miss(
-    aircraft: Aircraft,
-    { complete, isNewPicture, shownMs }: { complete: boolean; isNewPicture: boolean; shownMs: number },
-  ): void {
-    const { record, track } = aircraft;
+  function miss(aircraft: Aircraft, picture: Pick<Absence, 'complete' | 'isNewPicture'>): void {
     const verdict = judgeAbsence(aircraft, {
-      complete,
-      isNewPicture,
+      ...picture,
       nowMs: state.now(),
-      likelyLanded: isLikelyLanded(record, rules.landedBelowM),
+      likelyLanded: isLikelyLanded(aircraft.record, rules.landedBelowM),
     });
     const isTracked = aircraft.id === state.trackedId;
-    if (verdict === 'stale') {
-      track.lose(record.lastContactMs, shownMs);
-      if (isTracked) tracking.updateTrackedLabelModel(aircraft);
-    } else if (verdict === 'remove') {
+    if (verdict === 'stale' && isTracked) tracking.updateTrackedLabelModel(aircraft);
+    if (verdict === 'remove') {
       if (isTracked) tracking.loseTracked();
       remove(aircraft);
     }

@@ -1,4 +1,5 @@
 import { Cartesian3, Cartographic, Ellipsoid } from '@cesium/engine';
+import { clamp } from '../../../lib/clamp.ts';
 import {
   COURSE_HOLD_SPEED_MPS,
   deadReckoningHorizonSec,
@@ -26,10 +27,11 @@ const LONGEST_COAST_MS = 300_000;
 const LONGEST_BACKWARD_MS = 150_000;
 
 const SHORTEST_GLIDE_S = 0.9;
-/** An aircraft that would have to glide for longer is put where it belongs at once. */
 const LONGEST_GLIDE_S = 90;
-/** So slow a glide passes as taxiing. */
-const SLOWEST_GLIDE_MPS = 6;
+/** So slowly even a parked aircraft may move to where it belongs. */
+const SLOW_GLIDE_MPS = 3;
+/** An aircraft that would have to glide faster than this, and than half its own speed, is put there at once. */
+const FASTEST_GLIDE_MPS = 20;
 
 const shown = new Cartesian3();
 const place = new Cartesian3();
@@ -85,8 +87,10 @@ export class AircraftTrack {
     if (!wasShown || !this.locate(newShownMs, place)) return;
     const distanceM = Cartesian3.distance(shown, place);
     // The offset fades fastest at half time, by one and a half times its mean.
-    const seconds = Math.max(SHORTEST_GLIDE_S, (3 * distanceM) / Math.max(SLOWEST_GLIDE_MPS, this.speedMps));
-    if (distanceM < 0.5 || seconds > LONGEST_GLIDE_S) return;
+    const fastestM = 1.5 * distanceM;
+    const halfSpeedMps = this.speedMps / 2;
+    const seconds = clamp(fastestM / Math.max(SLOW_GLIDE_MPS, halfSpeedMps), SHORTEST_GLIDE_S, LONGEST_GLIDE_S);
+    if (distanceM < 0.5 || fastestM > seconds * Math.max(FASTEST_GLIDE_MPS, halfSpeedMps * 1.001)) return;
     this.#glideStartMs = newShownMs;
     this.#glideEndMs = newShownMs + seconds * 1000;
     this.#offsetX = shown.x - place.x;
@@ -122,19 +126,14 @@ export class AircraftTrack {
   }
 
   /**
-   * How long to fly on after the last fix: a while longer than the aircraft was heard. As long as it was in the newest
-   * picture, it isn't taken for lost just because the feed is late.
+   * How long to fly on after the last fix: a while longer than the aircraft was heard. One that was well known when the
+   * feed last told of it flies on until it is removed, as the feed may only be late.
    */
   coast(lastContactMs: number | null, pictureMs: number | null): void {
-    const untilMs = this.#horizonMs(lastContactMs);
-    const isHeard = pictureMs !== null && pictureMs <= untilMs;
-    this.#coastsUntilMs = isHeard ? (this.fixes.at(-1)?.epochMs ?? 0) + LONGEST_COAST_MS : untilMs;
-    this.#leg.startMs = Number.NaN;
-  }
-
-  /** The newest picture lacks it. It may have flown on too far by now; then it stops where it is. */
-  lose(lastContactMs: number | null, shownMs: number): void {
-    this.#coastsUntilMs = Math.max(this.#horizonMs(lastContactMs), Math.min(this.#coastsUntilMs, shownMs));
+    const fixEpochMs = this.fixes.at(-1)?.epochMs ?? 0;
+    const horizonMs = deadReckoningHorizonSec({ fixEpochMs, lastContactEpochMs: lastContactMs }) * 1000;
+    const isWellKnown = pictureMs !== null && pictureMs <= fixEpochMs + horizonMs;
+    this.#coastsUntilMs = fixEpochMs + (isWellKnown ? LONGEST_COAST_MS : horizonMs);
     this.#leg.startMs = Number.NaN;
   }
 
@@ -152,11 +151,6 @@ export class AircraftTrack {
 
   get lastReported(): FlightFix | undefined {
     return this.fixes.findLast(({ isInvented }) => !isInvented);
-  }
-
-  #horizonMs(lastContactMs: number | null): number {
-    const fixEpochMs = this.fixes.at(-1)?.epochMs ?? 0;
-    return fixEpochMs + deadReckoningHorizonSec({ fixEpochMs, lastContactEpochMs: lastContactMs }) * 1000;
   }
 
   #append(fix: FlightFix, shownMs: number): void {

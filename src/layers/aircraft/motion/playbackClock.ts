@@ -4,8 +4,10 @@ import { clamp } from '../../../lib/clamp.ts';
 const SAME_PICTURE_MS = 5_000;
 /** Longer without a new picture is a failure, not the feed's pace. */
 const LONGEST_PACE_MS = 150_000;
-/** The shown time may run this far past the newest picture. */
-const AHEAD_MS = 5_000;
+/** With quick feeds the shown time may run a little past the newest picture … */
+const AHEAD_MS = 10_000;
+/** … with slow ones a reserve is worth more: by then turning and braking aircraft are far from where one would guess. */
+const RESERVE = 1.2;
 /** How much faster or slower than real the shown time runs to get where it should be: nobody notices. */
 const CATCH_UP = 0.25;
 /** Farther off, it jumps there. */
@@ -81,7 +83,7 @@ export class PlaybackClock {
       this.#paceMs = Math.max(this.#paceMs, Math.min(soonestMs, LONGEST_PACE_MS));
     }
     this.#wantedLagMs =
-      Math.min(0, this.#ageMs) + Math.max(this.#delayMs, Math.max(0, this.#ageMs) + this.#paceMs - AHEAD_MS);
+      Math.min(0, this.#ageMs) + Math.max(this.#delayMs, Math.max(0, this.#ageMs) + this.#paceMs * RESERVE - AHEAD_MS);
     if (isFirst || Math.abs(this.#wantedLagMs - this.#lagMs) > LONGEST_CATCH_UP_MS) this.#lagMs = this.#wantedLagMs;
   }
 
