@@ -3,11 +3,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { readSettings } from '../server/settings.ts';
 import { startServer } from '../server/startServer.ts';
+import { reportsAt } from './earth/air/receivers.ts';
 import { startWorld } from './worldServer.ts';
 
 // What the page saves or the server keeps is simulated too, and goes when the program ends.
 const folder = mkdtempSync(join(tmpdir(), 'zelmora-world-'));
 const world = await startWorld({ port: Number(process.env.ZLM_WORLD_PORT) || 0 });
+
+// The first look at the sky takes a second or two, which no page should wait for.
+reportsAt(1, world.clock.now() / 1000);
 
 const { PORT, ZLM_HOST, ZLM_ALLOWED_HOSTS } = process.env;
 const settings = readSettings(

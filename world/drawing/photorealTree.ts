@@ -5,7 +5,7 @@ import { geoidM, massif } from '../earth/terrain.ts';
 const FIRST = 2;
 const FINEST = 18;
 /** So many levels are listed in one file; the next ones have files of their own. */
-const LEVELS_PER_FILE = 3;
+const LEVELS_PER_FILE = 5;
 
 /** Names the file of a tile, which ends in `json` for its part of the tree and in `glb` for its content. */
 export type NameFile = (tile: TileId, ending: 'json' | 'glb') => string;
