@@ -78,7 +78,7 @@ export class AircraftTrack {
 
   /**
    * Changes the path under an aircraft that is being shown: it stays where it is, and from there glides over to the new
-   * path, never faster than half its own speed.
+   * path at no more than half its own speed, so that it neither races nor flies backwards.
    */
   change(shownMs: number, edit: () => void, newShownMs = shownMs): void {
     const wasShown = this.locate(shownMs, shown) !== null;
