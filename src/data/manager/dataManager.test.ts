@@ -81,6 +81,19 @@ describe('a newer request', () => {
     expect(manager.isEnabled('tides')).toBe(true);
   });
 
+  test('does not leave a layer as the guards forbid', async () => {
+    const { manager, clock, take } = openManager([
+      { id: 'tides', update: (_, { signal }) => clock.wait(1000, signal) },
+    ]);
+    manager.addVisibilityGuard(({ enabled }) => !enabled && 'on duty');
+    void manager.setEnabled('tides', true);
+    await clock.pass(1);
+    const off = manager.setEnabled('tides', false);
+    await clock.pass(2000);
+    expect([await off, manager.isEnabled('tides')]).toEqual([false, true]);
+    expect(take('visibility-blocked')).toMatchObject([{ enabled: false, reason: 'on duty' }]);
+  });
+
   test('of three quick toggles only the last runs', async () => {
     const { manager, calls, take } = openManager([{ id: 'tides' }]);
     const toggles = [1, 2, 3].map(() => manager.toggle('tides', { origin: 'user' }));

@@ -360,6 +360,18 @@ export class DataManager {
     for (const id of [...this.#layers.keys()]) await this.destroyLayer(id);
   }
 
+  /** Where each layer stands; reads well in `console.table`. */
+  getDiagnostics() {
+    return [...this.#layers.values()].map(({ record, visibility, refresh }) => ({
+      id: record.id,
+      ...record.lifecycle,
+      intentEpoch: visibility.epoch,
+      isHeadingOn: visibility.isHeadingOn,
+      refreshing: refresh.refreshing,
+      refreshError: refresh.error,
+    }));
+  }
+
   #add(layer: DataLayer): void {
     if (!layer || typeof layer.id !== 'string' || layer.id === '') {
       throw new Error('Data layer must provide a stable id');

@@ -2,7 +2,6 @@ import { isAbort } from '../../lib/abort.ts';
 import type { ChangeOrigin, LayerParams } from '../dataLayer.ts';
 import { type HookSetting, withinLimit } from './layerHooks.ts';
 import { clonePlainData, type ParamsIntentResult, paramsRejectedError } from './layerParams.ts';
-import type { HeldParams } from './layerVisibility.ts';
 import type { ManagedLayer } from './managedLayer.ts';
 import type {
   ClearedLayer,
@@ -11,6 +10,7 @@ import type {
   TrackingTargetResult,
   VisibilityRequestOptions,
 } from './managerEvents.ts';
+import type { HeldParams } from './visibilityIntent.ts';
 
 interface Caller {
   readonly origin: ChangeOrigin;

@@ -1,50 +1,23 @@
 import { isAbort, joinSignals } from '../../lib/abort.ts';
-import { type LifecycleHook, runStep } from './layerHooks.ts';
-import {
-  cancelRestoreFor,
-  type LayerParamsControl,
-  type ParamsIntent,
-  type ParamsIntentResult,
-  paramsRejectedError,
-} from './layerParams.ts';
+import type { LifecycleHook } from './layerHooks.ts';
+import { cancelRestoreFor, type LayerParamsControl, paramsRejectedError } from './layerParams.ts';
 import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
 import type { LayerRefresh } from './layerRefresh.ts';
 import { sourceAvailability } from './layerStats.ts';
+import { LayerSteps } from './layerSteps.ts';
 import type {
   LifecycleState,
-  VisibilityCancellation,
   VisibilityChange,
   VisibilityIntentOutcome,
   VisibilityPhase,
   VisibilityRequestOptions,
 } from './managerEvents.ts';
+import { describeCancellation, describeOutcome, type HeldParams, type VisibilityIntent } from './visibilityIntent.ts';
 
 /** The reason with which a newer request ends the running transition. */
 export const SUPERSEDED_VISIBILITY_INTENT = new DOMException('A newer request took over', 'AbortError');
 
 const KEPT_INTENTS = 16;
-
-/** Params that travel with a request to enable, for the moment between `init` and `enable`. */
-export interface HeldParams {
-  readonly intent: ParamsIntent;
-  result: ParamsIntentResult | null;
-}
-
-/** One request to switch the layer on or off. */
-interface Intent {
-  /** What every event about it carries. */
-  readonly change: VisibilityChange;
-  readonly signal: AbortSignal | null;
-  readonly params: HeldParams | null;
-  /** "visibility-will-change" goes out when the request is made, not when it runs. */
-  readonly announced: boolean;
-  phase: VisibilityPhase;
-  cancellation: VisibilityCancellation | null;
-  failure: { readonly phase: VisibilityPhase; readonly error?: unknown } | null;
-  /** Where the layer is heading on its behalf; null once it is over. */
-  heading: boolean | null;
-  readonly outcome: Promise<VisibilityIntentOutcome>;
-}
 
 /**
  * Switches one layer on and off.
@@ -60,9 +33,10 @@ export class LayerVisibility {
   readonly #setting: ManagerSetting;
   readonly #refresh: LayerRefresh;
   readonly #params: LayerParamsControl;
+  readonly #steps: LayerSteps;
 
-  readonly #intents = new Map<number, Intent>();
-  #newest: Intent | null = null;
+  readonly #intents = new Map<number, VisibilityIntent>();
+  #newest: VisibilityIntent | null = null;
   #queue: Promise<unknown> = Promise.resolve();
   /** Ends the running transition. */
   #running: AbortController | null = null;
@@ -74,6 +48,7 @@ export class LayerVisibility {
     this.#setting = setting;
     this.#refresh = refresh;
     this.#params = params;
+    this.#steps = new LayerSteps(record, setting, refresh, (hook, accepted) => void this.#makeGood(hook, accepted));
   }
 
   /** The newest request's number. */
@@ -155,10 +130,10 @@ export class LayerVisibility {
   }
 
   #enqueue(
-    request: Pick<Intent, 'change' | 'signal' | 'params' | 'announced'>,
-    perform: (intent: Intent) => Promise<boolean>,
-  ): Intent {
-    const intent: Intent = {
+    request: Pick<VisibilityIntent, 'change' | 'signal' | 'params' | 'announced'>,
+    perform: (intent: VisibilityIntent) => Promise<boolean>,
+  ): VisibilityIntent {
+    const intent: VisibilityIntent = {
       ...request,
       phase: 'queued',
       cancellation: null,
@@ -171,33 +146,19 @@ export class LayerVisibility {
     return intent;
   }
 
-  async #run(intent: Intent, perform: (intent: Intent) => Promise<boolean>): Promise<VisibilityIntentOutcome> {
+  async #run(
+    intent: VisibilityIntent,
+    perform: (intent: VisibilityIntent) => Promise<boolean>,
+  ): Promise<VisibilityIntentOutcome> {
     const result = await perform(intent).catch((error) => {
       console.error(`[Data] ${this.#record.id} transition error:`, error);
       return this.#fail(intent, intent.phase, error);
     });
     intent.heading = null;
-    const { enabled: settledEnabled, uncertain } = this.#record;
-    const { intentEpoch, enabled, origin } = intent.change;
-    return Object.freeze({
-      intentEpoch,
-      enabled,
-      origin,
-      phase: intent.phase,
-      result,
-      ...intent.failure,
-      settledEnabled,
-      uncertain,
-      succeeded: result && settledEnabled === enabled && !uncertain,
-      cancellationReason: null,
-      successorIntentEpoch: null,
-      successorEnabled: null,
-      successorOrigin: null,
-      ...intent.cancellation,
-    });
+    return describeOutcome(intent, result, this.#record);
   }
 
-  async #perform(intent: Intent): Promise<boolean> {
+  async #perform(intent: VisibilityIntent): Promise<boolean> {
     const { enabled, uncertain } = this.#record;
     if (!this.#isNewest(intent)) return this.#cancel(intent, 'queued');
     if (intent.signal?.aborted) {
@@ -209,7 +170,7 @@ export class LayerVisibility {
   }
 
   /** The layer is in the requested state already. */
-  #arrive(intent: Intent): boolean {
+  #arrive(intent: VisibilityIntent): boolean {
     this.#settle(intent);
     if (!this.#isNewest(intent)) return this.#cancel(intent, 'adoption');
     this.#setting.changes.publish({ ...intent.change, type: 'visibility' });
@@ -217,7 +178,7 @@ export class LayerVisibility {
   }
 
   /** The layer is in the requested state because a transition was overtaken and undone. May it stay so? */
-  async #adopt(intent: Intent): Promise<boolean> {
+  async #adopt(intent: VisibilityIntent): Promise<boolean> {
     const { change, signal } = intent;
     const reason = await this.#reasonAgainst(change);
     if (!this.#isNewest(intent) || signal?.aborted) {
@@ -243,7 +204,7 @@ export class LayerVisibility {
   }
 
   /** Runs a whole transition. */
-  async #move(intent: Intent): Promise<boolean> {
+  async #move(intent: VisibilityIntent): Promise<boolean> {
     const { change } = intent;
     const { activity, changes } = this.#setting;
     const running = new AbortController();
@@ -273,13 +234,13 @@ export class LayerVisibility {
     }
   }
 
-  async #enable(intent: Intent, signal: AbortSignal): Promise<boolean> {
+  async #enable(intent: VisibilityIntent, signal: AbortSignal): Promise<boolean> {
     const record = this.#record;
     const refresh = this.#refresh;
     // Told to stop, the layer leaves the globe at once; the step it is in hears of it first, but may be slow to end.
     let leaving: Promise<unknown> | undefined;
     const leave = () => {
-      leaving = Promise.resolve().then(() => this.#tidy('disable', 'cancelled-enable cleanup'));
+      leaving = Promise.resolve().then(() => this.#steps.tidy('disable', 'cancelled-enable cleanup'));
     };
     const enter = (phase: VisibilityPhase) => {
       signal.throwIfAborted();
@@ -290,7 +251,7 @@ export class LayerVisibility {
     try {
       if (!record.initialized) {
         enter('init');
-        await this.#step('init', signal);
+        await this.#steps.run('init', signal);
         record.initialized = true;
       }
       if (intent.params) {
@@ -299,9 +260,9 @@ export class LayerVisibility {
       }
       enter('enable');
       record.uncertain = false;
-      await this.#step('enable', signal);
+      await this.#steps.run('enable', signal);
       enter('update');
-      await this.#step('update', signal);
+      await this.#steps.run('update', signal);
       enter('settle');
       record.enabled = true;
       refresh.arm();
@@ -317,7 +278,7 @@ export class LayerVisibility {
       const { phase } = intent;
       if (!cancelled) console.warn(`[Data] ${record.id} ${phase} error:`, error);
       await leaving;
-      const tidyError = await this.#tidy(
+      const tidyError = await this.#steps.tidy(
         'disable',
         `${cancelled ? 'cancelled-enable final' : 'failed-enable'} cleanup`,
       );
@@ -329,12 +290,12 @@ export class LayerVisibility {
     }
   }
 
-  async #disable(intent: Intent, signal: AbortSignal): Promise<boolean> {
+  async #disable(intent: VisibilityIntent, signal: AbortSignal): Promise<boolean> {
     const record = this.#record;
     let isOff = false;
     this.#refresh.invalidate('layer-disabled');
     try {
-      await this.#step('disable', signal);
+      await this.#steps.run('disable', signal);
       isOff = true;
       signal.throwIfAborted();
       record.enabled = record.uncertain = false;
@@ -355,15 +316,15 @@ export class LayerVisibility {
 
   /** Brings back a layer whose switching off was called off, unless a newer request doesn't want it either. */
   async #undoDisable(
-    intent: Intent,
+    intent: VisibilityIntent,
     { phase, isOff, byLayer }: { phase: VisibilityPhase; isOff: boolean; byLayer: boolean },
   ): Promise<boolean> {
     const record = this.#record;
     const wanted = this.#isNewest(intent) || this.#newest!.change.enabled;
-    const enableError = wanted ? await this.#tidy('enable', 'cancelled-disable cleanup') : null;
+    const enableError = wanted ? await this.#steps.tidy('enable', 'cancelled-disable cleanup') : null;
     const isBack = wanted && enableError === null;
     if (!isBack && (wanted || !isOff)) {
-      isOff = (await this.#tidy('disable', 'cancelled-disable final cleanup')) === null;
+      isOff = (await this.#steps.tidy('disable', 'cancelled-disable final cleanup')) === null;
     }
     record.enabled = isBack || !isOff;
     record.uncertain = !isBack && !isOff;
@@ -380,11 +341,11 @@ export class LayerVisibility {
     let hook: LifecycleHook = 'disable';
     await this.#setting.beforeDestroy.ask({ type: 'before-destroy', layerId: record.id }, () => null);
     try {
-      if (record.enabled) await this.#step('disable', undefined, 'destroy-disable');
+      if (record.enabled) await this.#steps.run('disable', undefined, 'destroy-disable');
       record.enabled = record.uncertain = false;
       this.#refresh.disarm();
       hook = 'destroy';
-      await this.#step('destroy');
+      await this.#steps.run('destroy');
       return true;
     } catch (error) {
       console.warn(`[Data] ${record.id} ${hook} error:`, error);
@@ -399,26 +360,6 @@ export class LayerVisibility {
     held.result = this.#params.apply(held.intent);
     const { succeeded, cancellationReason, error } = held.result;
     if (!succeeded && !cancellationReason) throw error ?? paramsRejectedError(this.#record.id);
-  }
-
-  /** No hook starts while another runs, but for `disable`, which ends them all. */
-  async #step(hook: LifecycleHook, signal?: AbortSignal, phase?: string): Promise<void> {
-    if (hook !== 'disable') await this.#refresh.returned;
-    signal?.throwIfAborted();
-    const onLateReturn = (accepted: boolean) => void this.#makeGood(hook, accepted);
-    await runStep(this.#setting, this.#record.module, hook, { phase, signal, onLateReturn });
-  }
-
-  /** Puts the layer back in order without a way to call it off. Null, or what went wrong. */
-  async #tidy(hook: 'enable' | 'disable', name: string): Promise<unknown> {
-    try {
-      const phase = name.startsWith('cancelled-disable') ? 'cancel-disable-compensation' : 'cancel-enable-cleanup';
-      await this.#step(hook, undefined, phase);
-      return null;
-    } catch (error) {
-      console.warn(`[Data] ${this.#record.id} ${name} error:`, error);
-      return error ?? new Error(`${name} failed`);
-    }
   }
 
   /** A hook that returns after it was given up may have undone what happened since. */
@@ -439,7 +380,7 @@ export class LayerVisibility {
   }
 
   /** Shows the state reached, or the one that a newer request is heading for. */
-  #settle(intent: Intent): void {
+  #settle(intent: VisibilityIntent): void {
     this.#leftOvertaken = !this.#isNewest(intent);
     if (this.#leftOvertaken) this.#show(this.#newest!.change.enabled ? 'enabling' : 'disabling');
     else this.#show(this.#record.enabled ? 'enabled' : 'disabled');
@@ -456,24 +397,15 @@ export class LayerVisibility {
     this.#tellStatus();
   }
 
-  #cancel(intent: Intent, phase: VisibilityPhase, byLayer = false): false {
+  #cancel(intent: VisibilityIntent, phase: VisibilityPhase, byLayer = false): false {
     const successor = this.#isNewest(intent) ? null : this.#newest!.change;
     intent.phase = phase;
-    intent.cancellation = {
-      intentEpoch: intent.change.intentEpoch,
-      phase,
-      cancellationReason: byLayer ? 'resource-abort' : successor ? 'superseded' : 'caller-abort',
-      ...(successor && {
-        successorIntentEpoch: successor.intentEpoch,
-        successorEnabled: successor.enabled,
-        successorOrigin: successor.origin,
-      }),
-    };
+    intent.cancellation = describeCancellation(intent, successor, byLayer);
     this.#setting.changes.publish({ ...intent.change, ...intent.cancellation, type: 'visibility-cancelled' });
     return false;
   }
 
-  #fail(intent: Intent, phase: VisibilityPhase, error?: unknown): false {
+  #fail(intent: VisibilityIntent, phase: VisibilityPhase, error?: unknown): false {
     intent.failure = { phase, ...(error !== undefined && { error }) };
     this.#setting.changes.publish({ ...intent.change, ...intent.failure, type: 'visibility-failed' });
     return false;
@@ -483,7 +415,7 @@ export class LayerVisibility {
     this.#setting.activity.publish({ type: 'status' });
   }
 
-  #isNewest(intent: Intent): boolean {
+  #isNewest(intent: VisibilityIntent): boolean {
     return intent.change.intentEpoch === this.epoch;
   }
 
