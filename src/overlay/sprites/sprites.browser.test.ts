@@ -1,0 +1,95 @@
+import { Cartesian3, Color } from '@cesium/engine';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createGlobeViewer } from '../../app/viewer/globeViewer.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import {
+  clearFocusTarget,
+  getFocusTarget,
+  onFocusTargetAppear,
+  publishFocusTargetFromCachedPosition,
+} from './focusTarget.ts';
+import { advanceProjectedSpriteFocus } from './spriteFocus.ts';
+import { createTrail } from './trails.ts';
+
+let viewer: GlobeViewer;
+
+beforeAll(async () => {
+  document.body.innerHTML = `<div id="globe" style="width: 160px; height: 120px"></div><div id="credits"></div>`;
+  viewer = createGlobeViewer({
+    container: document.querySelector<HTMLElement>('#globe')!,
+    creditContainer: document.querySelector<HTMLElement>('#credits')!,
+  });
+  viewer.scene.globe.show = true;
+  viewer.scene.skyAtmosphere!.show = false;
+  viewer.scene.globe.baseColor = Color.BLACK;
+  viewer.scene.globe.showGroundAtmosphere = false;
+  viewer.camera.setView({ destination: Cartesian3.fromDegrees(10, 50, 2_000_000) });
+  await vi.waitFor(() => expect(viewer.scene.globe.tilesLoaded).toBe(true), 20_000);
+});
+
+afterAll(() => viewer.destroy());
+
+/** How red the picture is around a place. */
+async function rednessAt(place: Cartesian3): Promise<number> {
+  const { scene } = viewer;
+  await new Promise<void>((resolve) => {
+    const remove = scene.postRender.addEventListener(() => {
+      remove();
+      resolve();
+    });
+  });
+  const { x, y } = scene.cartesianToCanvasCoordinates(place)!;
+  const picture = new OffscreenCanvas(5, 5).getContext('2d')!;
+  picture.drawImage(scene.canvas, x - 2, y - 2, 5, 5, 0, 0, 5, 5);
+  const { data } = picture.getImageData(0, 0, 5, 5);
+  return Math.max(...Array.from({ length: 25 }, (_, i) => data[4 * i]!));
+}
+
+test('shows a trail faintly through what hides it, but not through the Earth', async () => {
+  const at = (lon: number, lat = 50) => Cartesian3.fromDegrees(lon, lat, 10_000);
+  const trail = createTrail(viewer, { color: '#ff0000', width: 4 });
+  viewer.entities.add({
+    position: Cartesian3.fromDegrees(14, 50, 100_000),
+    box: { dimensions: new Cartesian3(200_000, 200_000, 10_000), material: Color.BLUE },
+  });
+  trail.setPositions([at(5), undefined, at(10), at(15)]);
+  expect(await rednessAt(at(8))).toBeGreaterThan(200);
+  await vi.waitFor(async () => expect(await rednessAt(at(14))).toBeLessThan(120), 10_000);
+  expect(await rednessAt(at(14))).toBeGreaterThan(80);
+
+  trail.setPositions([at(8), at(100, 20), at(165, -30), at(-170, -38)]);
+  expect(await rednessAt(at(165, -30))).toBe(0);
+  expect(await rednessAt(at(9))).toBeGreaterThan(200);
+
+  trail.setVisible(false);
+  trail.setPositions([at(5), at(10)]);
+  expect(await rednessAt(at(8))).toBe(0);
+  trail.setVisible(true);
+  expect(await rednessAt(at(8))).toBeGreaterThan(200);
+  trail.destroy();
+  trail.setPositions([at(5), at(10)]);
+  expect(await rednessAt(at(8))).toBe(0);
+}, 60_000);
+
+test('sprites give way to a subject for as long as it is on the screen', () => {
+  const { scene, camera } = viewer;
+  const appeared = vi.fn();
+  const stop = onFocusTargetAppear(appeared);
+  const subject = { ownerLayer: 'flights', id: 'abc123', scene, camera };
+  const above = Cartesian3.fromDegrees(10, 50, 1_000_000);
+  const below = Cartesian3.fromDegrees(10, 50, 0);
+  publishFocusTargetFromCachedPosition({ ...subject, displayPosition: above });
+  const sprite = {};
+  const factorAt = (nowMs: number) => advanceProjectedSpriteFocus(sprite, below, scene, camera, nowMs).factor;
+  factorAt(0);
+  expect(factorAt(1_000)).toBe(0.25);
+
+  clearFocusTarget('military');
+  expect(getFocusTarget()).not.toBeNull();
+  publishFocusTargetFromCachedPosition({ ...subject, displayPosition: Cartesian3.fromDegrees(10, 50, 3_000_000) });
+  expect(getFocusTarget()).toBeNull();
+  factorAt(2_000);
+  expect(factorAt(3_000)).toBe(1);
+  expect(appeared).toHaveBeenCalledOnce();
+  stop();
+});
