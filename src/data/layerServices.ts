@@ -1,6 +1,7 @@
 import type { Geoid } from '../app/ground/geoid.ts';
 import type { SurfaceServices } from '../app/ground/surfaceServices.ts';
 import type { RenderGovernor } from '../app/renderGovernor.ts';
+import type { GlobeClicks } from '../overlay/picking/globeClicks.ts';
 import type { PickOwners } from '../overlay/picking/pickOwners.ts';
 import type { PointerOwnership } from '../overlay/picking/pointerOwnership.ts';
 import type { EntityContext } from '../overlay/selection/entityContext.ts';
@@ -26,6 +27,8 @@ export interface LayerServices {
 
   /** Labels and cards over the globe. */
   readonly overlay: typeof worldOverlayHost;
+  /** Brings each click to the layer whose thing or card is on top: the plainest way to be clickable. */
+  readonly clicks: GlobeClicks;
   /** Whose thing was clicked. */
   readonly picking: PickOwners;
   /** Who draws or drags at the moment, so that others leave its clicks alone. */

@@ -1,5 +1,6 @@
 import { geoid } from '../../app/ground/geoid.ts';
 import { renderGovernor } from '../../app/renderGovernor.ts';
+import { globeClicks } from '../../overlay/picking/globeClicks.ts';
 import { pickOwners } from '../../overlay/picking/pickOwners.ts';
 import { pointerOwnership } from '../../overlay/picking/pointerOwnership.ts';
 import { entityContext } from '../../overlay/selection/entityContext.ts';
@@ -24,6 +25,7 @@ export function createLayerServices({
     geoid,
     render: renderGovernor,
     overlay: worldOverlayHost,
+    clicks: globeClicks,
     picking: pickOwners,
     pointer: pointerOwnership,
     context: entityContext,
