@@ -1,12 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
-import index from '../../../index.html?raw';
-import './page.css';
-
-const fragments = import.meta.glob<string>('/src/**/*.html', { query: '?raw', import: 'default', eager: true });
-const include = (html: string): string =>
-  html.replace(/<!-- include (\S+) -->/g, (_, path: string) => include(fragments[`/${path}`]!));
-const markup = new DOMParser().parseFromString(include(index), 'text/html').body.innerHTML;
+import { findCollisions, pageMarkup } from './testPage.ts';
 
 const element = (id: string) => document.getElementById(id)!;
 const row = '<div class="data-toggle-row"><div class="data-name">Live Flights</div></div>';
@@ -16,7 +10,7 @@ const chips = ['Google 3D', 'Bing Aerial ION', 'Bing Labels ION', 'Esri Satellit
 
 /** The page as it stands once everything has filled its region. */
 beforeEach(() => {
-  document.body.innerHTML = markup;
+  document.body.innerHTML = pageMarkup;
   element('data-toggles').innerHTML = row.repeat(30);
   element('map-stack-chips').innerHTML = chips.join('');
   element('global-loading-status').hidden = false;
@@ -44,19 +38,8 @@ describe.each([
       'key-setup-chip',
     ];
     if (width <= 720) element('data-panel').classList.add('collapsed');
-    const boxes = regions.map((id) => [id, element(id).getBoundingClientRect()] as const);
-
-    for (const [id, box] of boxes) {
-      expect(box.width * box.height, `${id} is shown`).toBeGreaterThan(0);
-      expect(box.left >= 0 && box.top >= 0 && box.right <= width && box.bottom <= height, `${id} is on the page`).toBe(
-        true,
-      );
-      for (const [other, rect] of boxes) {
-        const apart =
-          box.right <= rect.left || rect.right <= box.left || box.bottom <= rect.top || rect.bottom <= box.top;
-        expect(apart || id === other, `${id} keeps clear of ${other}`).toBe(true);
-      }
-    }
+    for (const id of regions) expect(element(id).checkVisibility(), `${id} is shown`).toBe(true);
+    expect(findCollisions(regions.map(element))).toEqual([]);
   });
 
   test('an open panel leaves the upper half of a phone to the globe', () => {
