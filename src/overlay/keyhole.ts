@@ -97,7 +97,10 @@ export function keyholeLabelAlpha(x: number, y: number, width: number, height: n
 /** 1 within the keyhole, falling to the outside opacity across the fade. */
 export function keyholeLabelAlphaFromGeometry(x: number, y: number, keyhole: KeyholeGeometry | null): number {
   if (!keyhole || !(keyhole.radius > 0)) return 0;
-  const beyond = Math.hypot(x - keyhole.centerX, y - keyhole.centerY) - keyhole.radius;
+  const dx = x - keyhole.centerX;
+  const dy = y - keyhole.centerY;
+  // `Math.hypot` leaves garbage with every call, and this runs for every label in every frame.
+  const beyond = Math.sqrt(dx * dx + dy * dy) - keyhole.radius;
   if (!Number.isFinite(beyond)) return 0;
   if (beyond <= 0) return 1;
   if (!(beyond < keyhole.featherPx)) return tuning.outsideOpacity;

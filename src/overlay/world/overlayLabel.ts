@@ -139,7 +139,7 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
     const clearance = entry.horizonCull ? inView * view.horizon.clearance(entry.cullPosition ?? position) : inView;
     if (clearance === 0) return false;
 
-    const distanceM = Math.hypot(x - view.camera.x, y - view.camera.y, z - view.camera.z);
+    const distanceM = length(x - view.camera.x, y - view.camera.y, z - view.camera.z);
     let alpha = clearance * distanceFade(entry, distanceM) * altitudeFade(entry, view.cameraHeightM);
     alpha *= source.options.alpha * current(entry.sourceAlpha, 1) * entry.temporalAlpha;
     let scale = entry.distanceScale ? distanceScaleAt(entry.distanceScale, distanceM) : 1;
@@ -206,7 +206,7 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
       rect.h = side === 'above' || side === 'below' ? h + lead : h;
       const centerX = box.x + w / 2;
       const centerY = box.y + h / 2;
-      const distance = Math.hypot(centerX - view.keyhole.centerX, centerY - view.keyhole.centerY);
+      const distance = length(centerX - view.keyhole.centerX, centerY - view.keyhole.centerY, 0);
       if (distance >= nearest) continue;
       nearest = distance;
       this.keyholeAlpha = keyholeAlphaAt(entry, centerX, centerY, view.keyhole);
@@ -218,6 +218,11 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
 /** What was chosen shows wherever it is; all else fades with the keyhole's edge. */
 export function keyholeAlphaAt(entry: OverlayEntry, x: number, y: number, keyhole: KeyholeGeometry): number {
   return entry.edgeFade === 'none' || entry.isProtected ? 1 : keyholeLabelAlphaFromGeometry(x, y, keyhole);
+}
+
+/** `Math.hypot` leaves garbage with every call. */
+function length(x: number, y: number, z: number): number {
+  return Math.sqrt(x * x + y * y + z * z);
 }
 
 function emptyRect(): LabelRect {
