@@ -69,7 +69,7 @@ export interface StatusNotice extends StatusView {
 export const IDLE_BATCH: LoadBatch = { phase: 'idle' };
 
 export function describeLayerLoad({ id, name, enabled, lifecycleState, stats }: LayerRow): LayerLoad {
-  const status = stats.status?.toLowerCase() ?? '';
+  const status = String(stats.status ?? '').toLowerCase();
   const isDisabling = lifecycleState === 'disabling';
   const isLoading = isDisabling || lifecycleState === 'enabling' || stats.loading || stats.refreshing;
   const isSearch = id === CAMERAS || id === INSTALLATIONS;
