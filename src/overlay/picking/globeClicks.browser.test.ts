@@ -8,6 +8,9 @@ import { destroyWorldOverlay, getOverlayPaintRect, initWorldOverlay, worldOverla
 import { type GlobeClick, listenForGlobeClicks } from './globeClicks.ts';
 import { claimPointer, releasePointer } from './pointerOwnership.ts';
 
+// Frames drawn without a graphics card can take long.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
 let viewer: GlobeViewer;
 const heard: string[] = [];
 const cleanups: (() => void)[] = [];

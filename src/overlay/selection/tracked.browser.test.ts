@@ -26,11 +26,14 @@ import {
   trackedLabelModelFromText,
 } from './trackedReadout.ts';
 
+// Frames drawn without a graphics card can take long.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
 let viewer: GlobeViewer;
 const behind = new Cartesian3(0, -8_000, 5_500);
 
 beforeAll(() => {
-  document.body.innerHTML = `<div id="globe" style="width: 300px; height: 200px"></div><div id="credits"></div>`;
+  document.body.innerHTML = `<div id="globe" style="width: 150px; height: 100px"></div><div id="credits"></div>`;
   viewer = createGlobeViewer({
     container: document.querySelector<HTMLElement>('#globe')!,
     creditContainer: document.querySelector<HTMLElement>('#credits')!,

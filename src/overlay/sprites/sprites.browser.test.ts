@@ -11,6 +11,9 @@ import {
 import { advanceProjectedSpriteFocus } from './spriteFocus.ts';
 import { createTrail } from './trails.ts';
 
+// Frames drawn without a graphics card can take long.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
 let viewer: GlobeViewer;
 
 beforeAll(async () => {
@@ -69,7 +72,7 @@ test('shows a trail faintly through what hides it, but not through the Earth', a
   trail.destroy();
   trail.setPositions([at(5), at(10)]);
   expect(await rednessAt(at(8))).toBe(0);
-}, 60_000);
+});
 
 test('sprites give way to a subject for as long as it is on the screen', () => {
   const { scene, camera } = viewer;
