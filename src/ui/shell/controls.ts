@@ -4,6 +4,7 @@ import type { StateListener } from '../../data/links/productState.ts';
 import type { PublishedSettings } from '../../data/links/shareLinkManager.ts';
 import type { InitialShareRestoreResult } from '../../data/links/shareRestoreCoordinator.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
+import type { RecordingMode } from '../recording/recordingMode.ts';
 import type { GlobeResetResult } from './globeReset.ts';
 import type { CollapseOptions } from './panelChrome/panelChrome.ts';
 import type { ShareChange, ShellParts, ShellServices } from './shellParts.ts';
@@ -106,8 +107,18 @@ export class Controls {
     this.#parts.panels.setPanelCollapsed(panelId, collapsed, options);
   }
 
+  setRecordingMode(...settings: Parameters<RecordingMode['setRecordingMode']>): void {
+    this.#parts.recording.setRecordingMode(...settings);
+  }
+
   getControlState() {
-    return { mapStack: this.#parts.mapStackController?.getActiveId() ?? null, cleanView: isCleanView() };
+    const { mapStackController, aircraftDisplay, recording } = this.#parts;
+    return {
+      mapStack: mapStackController?.getActiveId() ?? null,
+      models3d: aircraftDisplay.state,
+      recording: recording.recording,
+      cleanView: isCleanView(),
+    };
   }
 
   /** Null while the camera has no place on Earth. */

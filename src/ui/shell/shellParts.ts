@@ -8,7 +8,9 @@ import type { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoord
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { Lifetime } from '../../lib/lifetime.ts';
 import type { MapSourceControls } from '../commandDock/mapSourceControls.ts';
+import type { AircraftDisplay } from '../display/aircraftDisplay.ts';
 import type { LoadingFeedback } from '../messages/loadingFeedback.ts';
+import type { RecordingMode } from '../recording/recordingMode.ts';
 import type { CameraOrientationControls } from '../topBar/cameraOrientationControls.ts';
 import type { GlobeReset } from './globeReset.ts';
 import type { LayerBindings } from './layerBindings.ts';
@@ -31,6 +33,7 @@ export interface ShellParts extends ShellServices {
   /** For what the shell itself binds to the page. */
   lifetime: Lifetime;
   feedback: LoadingFeedback;
+  recording: RecordingMode;
   panels: PanelChrome;
   navigation: NavigationCoordinator;
   restore: ShareRestoreCoordinator;
@@ -38,6 +41,7 @@ export interface ShellParts extends ShellServices {
   globeReset: GlobeReset;
   links: ShareLinkManager;
   shareState: ProductState<PublishedSettings, ShareChange>;
+  aircraftDisplay: AircraftDisplay;
   mapSources: MapSourceControls;
   orientation: CameraOrientationControls;
 }

@@ -7,7 +7,9 @@ import { interruptCameraMotion } from '../../overlay/camera/cameraMotion.ts';
 import { destroyTrackedReadout, initTrackedReadout } from '../../overlay/selection/trackedReadout.ts';
 import { destroyWorldOverlay, initWorldOverlay } from '../../overlay/world/worldOverlay.ts';
 import { createMapSourceControls } from '../commandDock/mapSourceControls.ts';
+import { createAircraftDisplay } from '../display/aircraftDisplay.ts';
 import { LoadingFeedback } from '../messages/loadingFeedback.ts';
+import { RecordingMode } from '../recording/recordingMode.ts';
 import { createCameraOrientationControls } from '../topBar/cameraOrientationControls.ts';
 import { wireFullscreenButton } from '../topBar/fullscreenButton.ts';
 import { wireClearLayersButton } from './clearLayersButton.ts';
@@ -29,6 +31,10 @@ export const SHELL_STEPS: readonly ShellStep[] = [
 
   function messages(parts) {
     parts.feedback = new LoadingFeedback({ readLayers: () => parts.bindings?.dataManager?.getAll() ?? [] });
+  },
+
+  function recording(parts) {
+    parts.recording = new RecordingMode({ syncShareState: () => publishShareState(parts) });
   },
 
   function panels(parts) {
@@ -58,6 +64,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       navigation,
       feedback,
       syncShareState: () => publishShareState(parts),
+      syncModels3d: (state) => parts.aircraftDisplay?.syncFromLayerState(state),
       showStatus: (text, options) => feedback._showGlobalStatusNotice(text, options),
       updateFeedback: () => feedback._updateGlobalLoadingFeedback(),
     });
@@ -85,23 +92,23 @@ export const SHELL_STEPS: readonly ShellStep[] = [
     restore.attachLinks(parts.links);
   },
 
+  function aircraftDisplay(parts) {
+    parts.aircraftDisplay = createAircraftDisplay({ readDataManager: () => parts.bindings.dataManager });
+  },
+
   function overlays({ viewer }) {
     initWorldOverlay(viewer);
     initTrackedReadout(viewer);
   },
 
   function mapSources(parts) {
-    const { mapStackController: controller, lifetime, links, feedback } = parts;
+    const { mapStackController: controller, links, feedback } = parts;
     if (!controller) return;
     parts.mapSources = createMapSourceControls({
       controller,
       claimSelection: () => links.claimRestoreLane('map'),
       onStateChanged: () => publishShareState(parts),
       onError: (message) => feedback._showToast(message),
-    });
-    lifetime.listen(window, 'zlm:map-stack-changed', ({ detail }) => {
-      parts.mapSources.render(detail);
-      publishShareState(parts);
     });
   },
 
@@ -141,8 +148,10 @@ export const SHELL_TEARDOWN: readonly ((parts: Partial<ShellParts>) => unknown)[
   ({ shareState }) => shareState?.destroy(),
   ({ globeReset }) => globeReset?.destroy(),
   ({ lifetime }) => lifetime?.destroy(),
+  ({ recording }) => recording?.destroy(),
   ({ panels }) => panels?.destroy(),
   ({ feedback }) => feedback?.destroy(),
+  ({ aircraftDisplay }) => aircraftDisplay?.destroy(),
   ({ mapSources }) => mapSources?.destroy(),
   ({ orientation }) => orientation?.destroy(),
   ({ links }) => links?.destroy(),
@@ -159,7 +168,8 @@ export function publishShareState({ shareState }: Partial<ShellParts>): void {
 }
 
 async function restoreSettings(parts: ShellParts, { mapStack, panelState }: RestoredSettings): Promise<void> {
-  if (mapStack) await parts.mapStackController?.setStack(mapStack);
+  const switching = mapStack ? parts.mapStackController?.setStack(mapStack) : null;
   parts.panels._restorePanelState(panelState);
+  await switching;
   publishShareState(parts);
 }
