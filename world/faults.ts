@@ -21,6 +21,8 @@ export async function answerWithFault(
         headers: { 'content-type': headers.get('content-type') ?? 'text/plain' },
       });
     }
+    case 'answer':
+      return new Response(fault.body, { headers: { 'content-type': 'application/json' } });
     case 'endless':
       return new Response(endless(), { headers: { 'content-type': 'application/json' } });
     case 'slow':

@@ -28,6 +28,8 @@ export type Fault =
   | { kind: 'hang' }
   | { kind: 'refuse'; status: number; retryAfterS?: number }
   | { kind: 'nonsense' }
+  /** 200 with this text as JSON. */
+  | { kind: 'answer'; body: string }
   | { kind: 'endless' }
   | { kind: 'slow'; delayMs: number }
   /** Answers as it would have so long ago. */

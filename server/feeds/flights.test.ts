@@ -113,9 +113,15 @@ test('gives the whole world, without useless rows, from one call in 90 seconds',
   expect(calls).toEqual(['opensky-network.org/api/states/all?extended=1']);
 });
 
-test('no aircraft at all is an empty list', async () => {
-  const { call } = setUp({ openSky: () => Response.json({ time: null, states: null }) });
-  expect(await (await call('/api/flights')).json()).toEqual({ time: null, states: [] });
+test('does not believe in an empty sky', async () => {
+  let answer = states;
+  const { call, clock } = setUp({ openSky: () => answer() });
+  const before = await (await call('/api/flights')).json();
+  answer = () => Response.json({ time: NOON / 1000 + 90, states: null });
+  clock.ms += 91_000;
+  expect(await (await call('/api/flights')).json()).toEqual(before);
+  clock.ms += 301_000;
+  expect((await call('/api/flights')).status).toBe(502);
 });
 
 test('turns to the aggregator when the credits are gone, and back when they return', async () => {

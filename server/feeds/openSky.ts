@@ -157,6 +157,8 @@ function readStates(json: unknown): Flights {
     const row = readState(state);
     if (row && !rows.has(row[0])) rows.set(row[0], row);
   }
+  // The whole world is never empty, and whoever believed it would take every aircraft off the globe.
+  if (rows.size === 0) throw new UpstreamError('failed', 'OpenSky sent no aircraft.');
   return { time, states: [...rows.values()] };
 }
 

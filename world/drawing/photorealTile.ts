@@ -1,3 +1,4 @@
+import { standingBuildings } from '../earth/buildingGround.ts';
 import { cartesian, type Point } from '../earth/ellipsoid.ts';
 import { latitudeOfY, longitudeOfX, type TileId } from '../earth/mercator.ts';
 import { elevationAt, geoidM } from '../earth/terrain.ts';
@@ -92,7 +93,8 @@ function addGround(mesh: Mesh, { cells, heightM }: Ground, place: Place, skirtM:
 function buildingsOn(tile: TileId): Building[] {
   if (tile.z < 15) return [];
   const { buildings } = townPlan(tile, { sideStreets: true, buildings: true });
-  return buildings.filter(({ path }) => path[0]! >= 0 && path[0]! < 1 && path[1]! >= 0 && path[1]! < 1);
+  const own = buildings.filter(({ path }) => path[0]! >= 0 && path[0]! < 1 && path[1]! >= 0 && path[1]! < 1);
+  return standingBuildings(tile, own);
 }
 
 /** Roof and walls have the colours that the picture shows there; the walls are darker, each side in its own way. */

@@ -1,4 +1,5 @@
 import Pbf from 'pbf';
+import { standingBuildings } from '../earth/buildingGround.ts';
 import { Coverage } from '../earth/coverage.ts';
 import { type HighwayKind, highwaysIn } from '../earth/highways.ts';
 import type { TileId } from '../earth/mercator.ts';
@@ -42,7 +43,7 @@ export function vectorTile(tile: TileId): Uint8Array<ArrayBuffer> {
         ),
       ),
     ],
-    building: (plan?.buildings ?? []).map(({ heightM, path }) => ({
+    building: standingBuildings(tile, plan?.buildings ?? []).map(({ heightM, path }) => ({
       kind: 'polygon',
       paths: [path],
       tags: { render_height: Math.round(heightM), render_min_height: 0 },

@@ -1,4 +1,5 @@
 import { allAirports } from './air/airports.ts';
+import { standingBuildings } from './buildingGround.ts';
 import { highwaysIn } from './highways.ts';
 import { latitudeOfY, longitudeOfX, type TileId, xOfLongitude, yOfLatitude } from './mercator.ts';
 import { chance } from './noise.ts';
@@ -104,7 +105,9 @@ function thingsIn(tile: TileId, buildings: boolean): MapElement[] {
     ...highwaysIn(tile, ['motorway', 'trunk', 'primary']).flatMap(({ kind, path }) =>
       way({ highway: kind }, path, false, 3),
     ),
-    ...plan.buildings.flatMap((building) => way(tagsOfBuilding(building), building.path, true, 4)),
+    ...standingBuildings(tile, plan.buildings).flatMap((building) =>
+      way(tagsOfBuilding(building), building.path, true, 4),
+    ),
     ...quartersOf(tile).flatMap(describeQuarter),
   ];
 }

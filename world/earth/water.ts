@@ -292,7 +292,8 @@ function once<T>(make: () => T): () => T {
 }
 
 /** Whether a place lies on land that no lake covers. */
-export const isLand = (lat: number, lon: number) => landShare(xOfLongitude(lon), yOfLatitude(lat)) > 0.5;
+export const isLandAt = (x: number, y: number) => landShare(x, y) > 0.5;
+export const isLand = (lat: number, lon: number) => isLandAt(xOfLongitude(lon), yOfLatitude(lat));
 
 /** Metres in one width of a tile. */
 export const tileWidthM = ({ z, y }: TileId) => metresPerWorld((y + 0.5) / 2 ** z) / 2 ** z;
