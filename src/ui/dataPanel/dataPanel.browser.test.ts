@@ -10,6 +10,7 @@ import { createDataPanelPresentation } from './dataPanelPresentation.ts';
 let close = () => {};
 afterEach(() => {
   close();
+  vi.useRealTimers();
   vi.restoreAllMocks();
 });
 
@@ -104,4 +105,14 @@ test('a hidden page catches up once, and a closed panel no more', async () => {
   expect(imagery.destroy).toHaveBeenCalledTimes(1);
   button.click();
   expect(button.ariaBusy).toBe('false');
+});
+
+test('data grows old while nothing happens', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const lastUpdate = Date.now();
+  const { manager, find } = openPanel({ id: 'flights', source: 'OpenSky', getStats: () => ({ lastUpdate }) });
+  await manager.setEnabled('flights', true);
+  expect(find('.data-toggle-meta').textContent).toBe('OpenSky · just now');
+  vi.advanceTimersByTime(30_000);
+  expect(find('.data-toggle-meta').textContent).toBe('OpenSky · 30s ago');
 });
