@@ -1,31 +1,21 @@
-import { clamp } from '../../lib/clamp.ts';
-import { grown, LabelGrid, type LabelRect } from './labelGrid.ts';
+import { type CompetitionRules, type Competitor, LabelCompetition } from './labelCompetition.ts';
+import { LabelCrowd } from './labelCrowd.ts';
+import type { LabelRect } from './labelGrid.ts';
+import { byId, type LabelStrategy, normalizeLabelStrategy } from './labelQuotas.ts';
 import {
-  byId,
-  demandEntries,
-  type LabelDemand,
-  type LabelShare,
-  type LabelStrategy,
-  normalizeLabelStrategy,
-  shareCapacity,
-  wholeCount,
-} from './labelQuotas.ts';
+  BLOCKED_MS,
+  isValid,
+  LABEL_ARBITER_TIMING,
+  type LabelCandidate,
+  type LabelPlacement,
+  type LabelState,
+  labelTemporalAlpha,
+  leave,
+  placementOn,
+} from './labelState.ts';
 
-export type { LabelRect } from './labelGrid.ts';
+export { LABEL_ARBITER_TIMING, type LabelCandidate, type LabelPlacement, type LabelState } from './labelState.ts';
 
-export const LABEL_ARBITER_TIMING = Object.freeze({
-  fadeInMs: 150,
-  fadeOutMs: 300,
-  /** Labels younger than this are kept before all others of their layer. */
-  minimumLifetimeMs: 2500,
-  /** Added to the fade-out: for so long a dropped label stays away, so that it doesn't flicker. */
-  cooldownMs: 1200,
-});
-
-/** From the drop to the return, at the earliest. */
-const BLOCKED_MS = LABEL_ARBITER_TIMING.fadeOutMs + LABEL_ARBITER_TIMING.cooldownMs;
-/** The sides looked at are kept as bits of one number. */
-const MOST_PLACEMENTS = 31;
 /** Room a new label needs on every side. */
 const NEW_LABEL_GAP_PX = 4;
 /** With so little room a steady solve takes a label off. */
@@ -34,60 +24,8 @@ export const KEPT_LABEL_GAP_PX = 4;
 const STEADY_LABEL_GAP_PX = 6;
 const MOVING_LABEL_GAP_PX = 14;
 
-/** One place that a label may take. */
-export interface LabelPlacement {
-  /** Names the side; a label keeps to the side it was shown on. */
-  corner: string;
-  rect: LabelRect;
-  leadFromX?: number;
-  leadFromY?: number;
-}
-
-export interface LabelCandidate {
-  /** Identity from solve to solve. */
-  readonly key: string;
-  /** The competitor whose quota the label counts for. */
-  readonly layerId: string;
-  /** The thing's own id within its layer. */
-  readonly sourceId: unknown;
-  readonly priority?: number;
-  /** How much of it shows at its place in the keyhole; at 0 it doesn't take part. */
-  readonly keyholeAlpha: number;
-  readonly centerDistance?: number;
-  /** In order of preference. */
-  readonly placements: readonly LabelPlacement[];
-  /** The anchor. */
-  readonly screenX?: number;
-  readonly screenY?: number;
-  /** Without fades, cooldown and remembered side. */
-  readonly stateless?: boolean;
-}
-
-/** What the arbiter remembers of a label that is or was on show. Times in milliseconds. */
-export interface LabelState<Candidate extends LabelCandidate = LabelCandidate> {
-  readonly key: string;
-  selected: boolean;
-  selectedAt: number;
-  enterStartedAt: number;
-  exitStartedAt: number | null;
-  cooldownUntil: number;
-  corner: string | null;
-  stateless: boolean;
-  lastCandidate: Candidate;
-  lastPlacement: LabelPlacement;
-  /** The solve that accepted it last. */
-  acceptedIn: number;
-}
-
-export interface LabelSolveOptions {
+export interface LabelSolveOptions extends CompetitionRules {
   now?: number;
-  /** Labels to show in total. */
-  capacity?: number;
-  /** How many labels each layer would like to show; those not named ask for all their candidates. */
-  demandByLayer?: LabelDemand;
-  limitsByLayer?: ReadonlyMap<string, number>;
-  strategy?: unknown;
-  layerWeights?: Readonly<Record<string, number>>;
   /** Offer labels that are on show their place first. */
   preserveIncumbents?: boolean;
   collectDiagnostics?: boolean;
@@ -134,14 +72,6 @@ interface Entrant<Candidate extends LabelCandidate> {
   band: number;
 }
 
-interface Competitor extends LabelShare {
-  candidates: number;
-  limit: number;
-  accepted: number;
-  /** The solve that it takes part in. */
-  solve: number;
-}
-
 /**
  * Decides which of many labels are shown, and where, so that none touch. It works on rectangles alone and knows nothing
  * of the globe. Layers share the capacity by quota; labels on show are kept where that is possible; the others follow by
@@ -160,18 +90,13 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
   #activeIds: string[] = [];
 
   // Scratch of one solve, kept to be filled again.
-  readonly #grid = new LabelGrid();
-  readonly #layers = new Map<string, Competitor>();
+  readonly #crowd = new LabelCrowd();
+  readonly #competition = new LabelCompetition();
   readonly #pool: Entrant<Candidate>[] = [];
   readonly #seen = new Map<string, number>();
   #entrants: Entrant<Candidate>[] = [];
-  #waiting: Entrant<Candidate>[] = [];
-  readonly #crowd = new Crowd();
-  #anchors = new Float64Array(512);
-  #accepted = 0;
-  #capacity = 0;
+  readonly #waiting: Entrant<Candidate>[] = [];
   #now = 0;
-  #gapPx = NEW_LABEL_GAP_PX;
   #steady = false;
   #queues = 0;
   #picks = 0;
@@ -183,16 +108,17 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
     const { now = Date.now(), preserveIncumbents = true, collectDiagnostics = true, taken = [], steady } = options;
     this.solveRevision += 1;
     this.#now = now;
-    this.#accepted = 0;
     this.#steady = Boolean(steady);
-    this.#gapPx = steady === 'moving' ? MOVING_LABEL_GAP_PX : steady ? STEADY_LABEL_GAP_PX : NEW_LABEL_GAP_PX;
     this.#queues = 0;
     this.#picks = 0;
-    this.#grid.clear();
-    for (const rect of taken) this.#grid.add(rect);
+    this.#competition.start();
+    this.#crowd.clear(
+      taken,
+      steady === 'moving' ? MOVING_LABEL_GAP_PX : steady ? STEADY_LABEL_GAP_PX : NEW_LABEL_GAP_PX,
+    );
 
     this.#takeIn(candidates ?? []);
-    const layers = this.#shareOut(options);
+    const layers = this.#competition.shareOut(options);
     const ids = layers.map(({ id }) => id);
     const keepIncumbents =
       preserveIncumbents && ids.length === this.#activeIds.length && ids.every((id, at) => id === this.#activeIds[at]);
@@ -204,7 +130,7 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
       if (!steady && keepIncumbents) this.#keepIncumbents(layer);
       this.#fill(layer, layer.quota);
     }
-    this.#fill(null, this.#capacity);
+    this.#fill(null, this.#competition.capacity);
 
     this.#diagnostics = collectDiagnostics ? this.#describe(layers, normalizeLabelStrategy(options.strategy)) : null;
     this.#settle();
@@ -292,7 +218,7 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
     this.#activeIds = [];
     this.#entrants = [];
     this.#pool.length = 0;
-    this.#layers.clear();
+    this.#competition.clear();
     this.#seen.clear();
     this.#diagnostics = null;
     this.solveRevision = 0;
@@ -319,7 +245,7 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
       if (!candidate?.key || !candidate.layerId || !(candidate.keyholeAlpha > 0)) continue;
       if (this.#seen.get(candidate.key) === solve) continue;
       this.#seen.set(candidate.key, solve);
-      const layer = this.#competitor(candidate.layerId);
+      const layer = this.#competition.competitor(candidate.layerId);
       layer.candidates += 1;
       const state = this.states.get(candidate.key);
       const entrant = this.#pool[count] ?? ({} as Entrant<Candidate>);
@@ -339,48 +265,6 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
     if (this.#seen.size > 4 * count + 64) this.#seen.clear();
   }
 
-  #competitor(id: string): Competitor {
-    let layer = this.#layers.get(id);
-    if (!layer) {
-      layer = { id, demand: 0, weight: 1, quota: 0, candidates: 0, limit: 0, accepted: 0, solve: 0 };
-      this.#layers.set(id, layer);
-    }
-    if (layer.solve !== this.solveRevision) {
-      layer.solve = this.solveRevision;
-      layer.demand = 0;
-      layer.candidates = 0;
-      layer.accepted = 0;
-    }
-    return layer;
-  }
-
-  /** The competing layers, sorted by id, each with its quota. */
-  #shareOut({
-    capacity = 0,
-    demandByLayer = {},
-    limitsByLayer,
-    strategy,
-    layerWeights = {},
-  }: LabelSolveOptions): Competitor[] {
-    for (const [id, demand] of demandEntries(demandByLayer)) {
-      if (wholeCount(demand) > 0) this.#competitor(String(id)).demand = wholeCount(demand);
-    }
-    const layers: Competitor[] = [];
-    let total = 0;
-    for (const layer of this.#layers.values()) {
-      if (layer.solve !== this.solveRevision) continue;
-      layer.limit = limitsByLayer?.get(layer.id) ?? Number.POSITIVE_INFINITY;
-      layer.demand = Math.min(layer.demand || layer.candidates, wholeCount(layer.limit));
-      layer.weight = layerWeights[layer.id] ?? 1;
-      total += layer.demand;
-      layers.push(layer);
-    }
-    layers.sort(byId);
-    this.#capacity = Math.min(total, wholeCount(capacity));
-    shareCapacity(layers, this.#capacity, normalizeLabelStrategy(strategy));
-    return layers;
-  }
-
   /** Labels on show come first, up to their layer's quota, and keep a place even if it touches another layer's. */
   #keepIncumbents(layer: Competitor): void {
     const incumbents = this.#entrants
@@ -388,12 +272,12 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
       .sort((a, b) => Number(this.#isYoung(b)) - Number(this.#isYoung(a)) || compareIncumbents(a, b));
     for (const entrant of incumbents) {
       if (layer.accepted >= layer.quota || !this.#mayTry(entrant)) continue;
-      this.#crowd.reserve(1);
-      this.#findFreePlacements(entrant, 0);
+      // Its own side before all others, and free places before those that touch another layer's.
       const placement =
-        preferredPlacement(entrant, this.#crowd.free[0]!) ?? placementOn(entrant.candidate, entrant.state!.corner);
-      const anyPlacement = placement ?? entrant.candidate.placements.find(({ rect }) => isValid(rect));
-      if (anyPlacement) this.#accept(entrant, anyPlacement);
+        this.#freePlacement(entrant) ??
+        placementOn(entrant.candidate, entrant.state!.corner) ??
+        entrant.candidate.placements.find(({ rect }) => isValid(rect));
+      if (placement) this.#accept(entrant, placement);
     }
   }
 
@@ -408,14 +292,22 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
   #keepInPlace(entrant: Entrant<Candidate>): void {
     if (!this.#mayTry(entrant)) return;
     const placement = placementOn(entrant.candidate, entrant.state!.corner);
-    if (placement && this.#grid.gap(placement.rect, KEPT_LABEL_GAP_PX) >= KEPT_LABEL_GAP_PX) {
-      this.#accept(entrant, placement);
-    }
+    if (placement && this.#crowd.hasRoom(placement.rect, KEPT_LABEL_GAP_PX)) this.#accept(entrant, placement);
+  }
+
+  #freePlacement({ candidate, state }: Entrant<Candidate>): LabelPlacement | undefined {
+    const isFree = ({ rect }: LabelPlacement) => isValid(rect) && this.#crowd.hasRoom(rect, NEW_LABEL_GAP_PX);
+    const kept = placementOn(candidate, state!.corner);
+    return kept && isFree(kept) ? kept : candidate.placements.find(isFree);
+  }
+
+  #isFull(): boolean {
+    return this.#crowd.placedCount >= this.#competition.capacity;
   }
 
   /** Marks the candidate as tried; false when its place can't be had whatever lies there. */
   #mayTry(entrant: Entrant<Candidate>): boolean {
-    if (entrant.tried || this.#accepted >= this.#capacity) return false;
+    if (entrant.tried || this.#isFull()) return false;
     entrant.tried = true;
     const { layer, state, candidate } = entrant;
     if (layer.accepted >= layer.limit) return false;
@@ -429,7 +321,7 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
   #fill(layer: Competitor | null, most: number): void {
     const entrants = this.#entrants;
     let start = 0;
-    while (start < entrants.length && this.#accepted < this.#capacity) {
+    while (start < entrants.length && !this.#isFull()) {
       const first = entrants[start]!;
       if (this.#steady && first.shown) {
         if (!layer || first.layer === layer) this.#keepInPlace(first);
@@ -444,7 +336,7 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
         this.#waiting[count] = entrant;
         count += 1;
       }
-      const room = most - (layer ? layer.accepted : this.#accepted);
+      const room = most - (layer ? layer.accepted : this.#crowd.placedCount);
       if (count > 0 && room > 0) this.#spreadOut(count, room);
     }
   }
@@ -453,119 +345,25 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
   #spreadOut(count: number, room: number): void {
     this.#queues += 1;
     const crowd = this.#crowd;
-    crowd.reserve(count);
-    let left = 0;
-    for (let index = 0; index < count; index += 1) {
-      const entrant = this.#waiting[index]!;
-      if (this.#findFreePlacements(entrant, index)) {
-        crowd.order[left] = index;
-        left += 1;
-      } else entrant.tried = true;
-    }
-    let toPlace = room;
-    while (left > 0 && toPlace > 0 && this.#accepted < this.#capacity) {
-      const next = crowd.farthest(left);
-      const entrant = this.#waiting[next]!;
+    const waiting = this.#waiting;
+    crowd.gather(waiting, count);
+    for (let toPlace = room; toPlace > 0 && !this.#isFull(); ) {
+      const next = crowd.farthest();
+      if (next < 0) break;
       this.#picks += 1;
+      const entrant = waiting[next]!;
       const placement = this.#mayTry(entrant) ? preferredPlacement(entrant, crowd.free[next]!) : undefined;
       crowd.free[next] = 0;
-      if (placement) {
-        this.#accept(entrant, placement);
-        toPlace -= 1;
-      }
-      left = this.#thinOut(left, placement?.rect);
+      if (!placement) continue;
+      this.#accept(entrant, placement);
+      toPlace -= 1;
     }
-  }
-
-  /** Removes from the crowd whoever has no free place beside the latest label, and measures the others' distance to it. */
-  #thinOut(count: number, latest: LabelRect | undefined): number {
-    const { order, free, boxes, anchors, spread } = this.#crowd;
-    const gap = this.#gapPx;
-    const leftEdge = latest ? latest.x - gap : Number.POSITIVE_INFINITY;
-    const topEdge = latest ? latest.y - gap : 0;
-    const rightEdge = latest ? latest.x + latest.w + gap : 0;
-    const bottomEdge = latest ? latest.y + latest.h + gap : 0;
-    const x = this.#anchors[2 * this.#accepted - 2]!;
-    const y = this.#anchors[2 * this.#accepted - 1]!;
-    let kept = 0;
-    for (let at = 0; at < count; at += 1) {
-      const index = order[at]!;
-      if (
-        boxes[4 * index]! < rightEdge &&
-        boxes[4 * index + 2]! > leftEdge &&
-        boxes[4 * index + 1]! < bottomEdge &&
-        boxes[4 * index + 3]! > topEdge
-      ) {
-        const { placements } = this.#waiting[index]!.candidate;
-        for (let side = 0; side < placements.length && side < MOST_PLACEMENTS; side += 1) {
-          const rect = placements[side]!.rect;
-          if (rect.x < rightEdge && rect.x + rect.w > leftEdge && rect.y < bottomEdge && rect.y + rect.h > topEdge) {
-            free[index]! &= ~(1 << side);
-          }
-        }
-      }
-      if (free[index] === 0) {
-        this.#waiting[index]!.tried = true;
-        continue;
-      }
-      if (latest) {
-        const dx = anchors[2 * index]! - x;
-        const dy = anchors[2 * index + 1]! - y;
-        const distance = dx * dx + dy * dy;
-        if (distance < spread[index]!) spread[index] = distance;
-      }
-      order[kept] = index;
-      kept += 1;
-    }
-    return kept;
-  }
-
-  /** Notes the free places of a candidate, the box around them and its distance to the accepted labels. */
-  #findFreePlacements({ candidate }: Entrant<Candidate>, index: number): boolean {
-    const { free, boxes, anchors, spread } = this.#crowd;
-    const { placements } = candidate;
-    let sides = 0;
-    let left = Number.POSITIVE_INFINITY;
-    let top = Number.POSITIVE_INFINITY;
-    let right = Number.NEGATIVE_INFINITY;
-    let bottom = Number.NEGATIVE_INFINITY;
-    for (let side = 0; side < placements.length && side < MOST_PLACEMENTS; side += 1) {
-      const { rect } = placements[side]!;
-      if (!isValid(rect) || this.#grid.gap(rect, this.#gapPx) < this.#gapPx) continue;
-      sides |= 1 << side;
-      left = Math.min(left, rect.x);
-      top = Math.min(top, rect.y);
-      right = Math.max(right, rect.x + rect.w);
-      bottom = Math.max(bottom, rect.y + rect.h);
-    }
-    free[index] = sides;
-    if (sides === 0) return false;
-    boxes[4 * index] = left;
-    boxes[4 * index + 1] = top;
-    boxes[4 * index + 2] = right;
-    boxes[4 * index + 3] = bottom;
-    const x = anchorX(candidate);
-    const y = anchorY(candidate);
-    anchors[2 * index] = x;
-    anchors[2 * index + 1] = y;
-    let nearest = Number.POSITIVE_INFINITY;
-    for (let at = 0; at < 2 * this.#accepted; at += 2) {
-      const dx = x - this.#anchors[at]!;
-      const dy = y - this.#anchors[at + 1]!;
-      const distance = dx * dx + dy * dy;
-      if (distance < nearest) nearest = distance;
-    }
-    spread[index] = nearest;
-    return true;
+    for (let index = 0; index < count; index += 1) if (crowd.free[index] === 0) waiting[index]!.tried = true;
   }
 
   #accept({ candidate, layer, state: known }: Entrant<Candidate>, placement: LabelPlacement): void {
-    if (2 * this.#accepted === this.#anchors.length) this.#anchors = grown(this.#anchors);
-    this.#anchors[2 * this.#accepted] = anchorX(candidate);
-    this.#anchors[2 * this.#accepted + 1] = anchorY(candidate);
-    this.#accepted += 1;
+    this.#crowd.place(candidate, placement.rect);
     layer.accepted += 1;
-    this.#grid.add(placement.rect);
 
     const state = known ?? this.#remember(candidate, placement);
     if (!state.selected) state.selectedAt = state.enterStartedAt = this.#now;
@@ -623,8 +421,8 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
     const eligible = this.#entrants.filter(({ shown }) => shown);
     return {
       strategy,
-      capacity: this.#capacity,
-      selectedCount: this.#accepted,
+      capacity: this.#competition.capacity,
+      selectedCount: this.#crowd.placedCount,
       quotas: byLayer(({ quota }) => quota),
       demand: byLayer(({ demand }) => demand),
       labelsByLayer: byLayer(({ accepted }) => accepted),
@@ -635,37 +433,6 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
       retainedIncumbents: eligible.filter(({ state }) => state!.acceptedIn === this.solveRevision).length,
     };
   }
-}
-
-/** How strongly a label shows in the course of its fades. */
-export function labelTemporalAlpha(
-  { stateless, selected, enterStartedAt, exitStartedAt }: LabelState<LabelCandidate>,
-  now: number,
-): number {
-  if (stateless) return selected ? 1 : 0;
-  return selected
-    ? clamp((now - enterStartedAt) / LABEL_ARBITER_TIMING.fadeInMs, 0, 1)
-    : clamp(1 - (now - exitStartedAt!) / LABEL_ARBITER_TIMING.fadeOutMs, 0, 1);
-}
-
-export function placementOn<Placement extends LabelPlacement>(
-  { placements }: { readonly placements: readonly Placement[] },
-  corner: string | null,
-): Placement | undefined {
-  for (const placement of placements) {
-    if (placement.corner === corner && isValid(placement.rect)) return placement;
-  }
-  return undefined;
-}
-
-function leave(state: LabelState<LabelCandidate>, now: number): void {
-  state.selected = false;
-  state.exitStartedAt = now;
-  state.cooldownUntil = state.stateless ? 0 : now + BLOCKED_MS;
-}
-
-function isValid({ x, y, w, h }: LabelRect): boolean {
-  return w > 0 && h > 0 && Number.isFinite(x + y + w + h);
 }
 
 /** The remembered side when it is among the free ones, else the first of those. */
@@ -680,46 +447,6 @@ function preferredPlacement(
     if (state && !stateless && placements[side]!.corner === state.corner) return placements[side];
   }
   return first;
-}
-
-function anchorX({ screenX, placements }: LabelCandidate): number {
-  return screenX ?? placements[0]?.leadFromX ?? Number.NaN;
-}
-
-function anchorY({ screenY, placements }: LabelCandidate): number {
-  return screenY ?? placements[0]?.leadFromY ?? Number.NaN;
-}
-
-/** The numbers of equals that wait for a place, side by side, since every new label has to look through them. */
-class Crowd {
-  /** Who still waits. */
-  order = new Uint32Array(0);
-  /** One bit per placement that is still free. */
-  free = new Int32Array(0);
-  /** Left, top, right and bottom around the free placements. */
-  boxes = new Float64Array(0);
-  anchors = new Float64Array(0);
-  /** Squared distance to the nearest accepted anchor. */
-  spread = new Float64Array(0);
-
-  reserve(count: number): void {
-    if (count <= this.order.length) return;
-    const size = Math.max(256, 2 * count);
-    this.order = new Uint32Array(size);
-    this.free = new Int32Array(size);
-    this.boxes = new Float64Array(4 * size);
-    this.anchors = new Float64Array(2 * size);
-    this.spread = new Float64Array(size);
-  }
-
-  farthest(count: number): number {
-    let best = this.order[0]!;
-    for (let at = 1; at < count; at += 1) {
-      const index = this.order[at]!;
-      if (this.spread[index]! > this.spread[best]!) best = index;
-    }
-    return best;
-  }
 }
 
 type Ranked = Pick<Entrant<LabelCandidate>, 'priority' | 'shown' | 'band' | 'candidate'>;

@@ -1,23 +1,13 @@
 import { clamp } from '../../lib/clamp.ts';
-import { BoundedCandidateHeap } from '../labels/candidateHeap.ts';
-import {
-  KEPT_LABEL_GAP_PX,
-  LABEL_ARBITER_TIMING,
-  LabelArbiter,
-  type LabelRect,
-  type LabelState,
-  labelTemporalAlpha,
-  placementOn,
-} from '../labels/labelArbiter.ts';
-import { LabelGrid } from '../labels/labelGrid.ts';
+import { KEPT_LABEL_GAP_PX } from '../labels/labelArbiter.ts';
+import { LabelGrid, type LabelRect } from '../labels/labelGrid.ts';
+import { LABEL_ARBITER_TIMING, labelTemporalAlpha, placementOn } from '../labels/labelState.ts';
+import { CollisionDomain } from './collisionDomain.ts';
+import { leastCovering } from './leastCovering.ts';
 import type { OccluderRect } from './occluders.ts';
 import type { OverlayEntry } from './overlayEntry.ts';
-import type { OverlayLabel, OverlayPlacement, OverlayView } from './overlayLabel.ts';
-import { LARGEST_COHORT_LIMIT, type OverlaySource } from './overlaySource.ts';
-
-/** Most labels that all sources together may show in the group of cards. */
-export const AMBIENT_CARD_COLLISION_CAPACITY = 1150;
-const CARD_GROUP = 'ambient-card';
+import type { OverlayLabel, OverlayView } from './overlayLabel.ts';
+import type { OverlaySource } from './overlaySource.ts';
 
 /** While the camera moves, places are given out anew as often as this. */
 const CAMERA_SOLVE_INTERVAL_MS = 125;
@@ -26,22 +16,6 @@ const FAINTEST_LABEL = 0.02;
 
 /** Across so many pixels a label vanishes before another one, should its own fade be too slow. */
 const TOUCHING_PX = 2;
-
-/** Labels that compete with each other for a capacity of their own. */
-class CollisionDomain {
-  readonly arbiter = new LabelArbiter<OverlayLabel>();
-  /** By source. */
-  readonly labels = new Map<OverlaySource, readonly OverlayLabel[]>();
-  readonly demandBySource = new Map<string, number>();
-  readonly limitsBySource = new Map<string, number>();
-  demand = 0;
-  capacity = 0;
-  /** Anchors that move by themselves get new places as often as this. */
-  solveIntervalMs = Number.POSITIVE_INFINITY;
-  lastSolveAt = Number.NEGATIVE_INFINITY;
-  /** What is or lately was on show, the most important first. */
-  ranked: LabelState<OverlayLabel>[] = [];
-}
 
 export interface ArrangeOptions {
   sources: ReadonlyMap<string, OverlaySource>;
@@ -66,8 +40,6 @@ export class Arrangement {
   count = 0;
   /** Something is still fading, so another frame is needed. */
   changing = false;
-  candidateCount = 0;
-  projectedCount = 0;
   selectedCount = 0;
   fadingCount = 0;
   solveMs = 0;
@@ -105,7 +77,15 @@ export class Arrangement {
   }
 
   get solveRevision(): number {
-    return this.#domains.reduce((sum, { arbiter }) => sum + arbiter.solveRevision, 0);
+    return this.#sum(({ arbiter }) => arbiter.solveRevision);
+  }
+
+  get candidateCount(): number {
+    return this.#sum(({ demand }) => demand);
+  }
+
+  get projectedCount(): number {
+    return this.#sum(({ projectedCount }) => projectedCount);
   }
 
   /** Keeps the arbiters' memory of a label in step with what its layer publishes. */
@@ -128,29 +108,10 @@ export class Arrangement {
   }
 
   #regroup(sources: ReadonlyMap<string, OverlaySource>): void {
-    for (const domain of this.#domains) {
-      domain.labels.clear();
-      domain.demandBySource.clear();
-      domain.limitsBySource.clear();
-      domain.demand = 0;
-      domain.capacity = 0;
-      domain.solveIntervalMs = Number.POSITIVE_INFINITY;
-    }
+    for (const domain of this.#domains) domain.clear();
     for (const source of sources.values()) {
       if (!source.isShown) continue;
-      const { collisionCapacity, maxVisible, moving, solveIntervalMs } = source.options;
-      for (const [group, labels] of source.groups) {
-        const domain = this.#domain(group);
-        domain.labels.set(source, labels);
-        domain.demandBySource.set(source.id, labels.length);
-        domain.limitsBySource.set(source.id, maxVisible);
-        domain.demand += labels.length;
-        domain.capacity =
-          group === CARD_GROUP
-            ? Math.min(AMBIENT_CARD_COLLISION_CAPACITY, domain.capacity + collisionCapacity)
-            : Math.max(domain.capacity, collisionCapacity);
-        if (moving) domain.solveIntervalMs = Math.min(domain.solveIntervalMs, solveIntervalMs);
-      }
+      for (const [group, labels] of source.groups) this.#domain(group).add(source, labels);
     }
     this.#domains.sort((a, b) => a.demand - b.demand);
   }
@@ -158,7 +119,7 @@ export class Arrangement {
   #domain(group: string): CollisionDomain {
     let domain = this.#byGroup.get(group);
     if (!domain) {
-      domain = new CollisionDomain();
+      domain = new CollisionDomain(group);
       this.#byGroup.set(group, domain);
       this.#domains.push(domain);
     }
@@ -172,7 +133,7 @@ export class Arrangement {
     for (const source of sources.values()) {
       if (!source.isShown) continue;
       for (const label of source.protectedLabels) {
-        if (!hasPicture(label) || !this.#locate(label, view)) continue;
+        if (!this.#locate(label, view)) continue;
         label.arrange(view);
         chosen[count] = label;
         count += 1;
@@ -197,8 +158,6 @@ export class Arrangement {
       now - lastSolveAt >= (cameraMoving ? Math.min(CAMERA_SOLVE_INTERVAL_MS, solveIntervalMs) : solveIntervalMs);
     if (!this.#domains.some(isDue)) return;
     const startedAt = performance.now();
-    this.candidateCount = 0;
-    this.projectedCount = 0;
     const waiting = new Set(this.#domains.filter(isDue));
     for (const domain of waiting) {
       const taken: LabelRect[] = [...occluders, ...this.#chosen.map(({ placement }) => placement!.rect)];
@@ -227,16 +186,9 @@ export class Arrangement {
   }
 
   #candidates(domain: CollisionDomain, view: OverlayView): OverlayLabel[] {
-    const candidates: OverlayLabel[] = [];
-    for (const [source, labels] of domain.labels) {
-      this.candidateCount += labels.length;
-      const located = labels.filter((label) => hasPicture(label) && this.#locate(label, view));
-      const cohort = selectBoundedOverlayCohort(located, source.options.cohortLimit, domain.arbiter.selectedKeys);
-      for (const label of cohort) label.arrange(view);
-      candidates.push(...farApart(cohort, domain.arbiter.selectedKeys));
-    }
-    this.projectedCount += candidates.length;
-    return candidates.filter(({ keyholeAlpha, clearance }) => keyholeAlpha > FAINTEST_LABEL && clearance === 1);
+    const offered = domain.cohort((label) => this.#locate(label, view));
+    for (const label of offered) label.arrange(view);
+    return offered.filter(({ keyholeAlpha, clearance }) => keyholeAlpha > FAINTEST_LABEL && clearance === 1);
   }
 
   /** Looks where the labels are now that the arbiters put on show, or lately took off. */
@@ -333,82 +285,15 @@ export class Arrangement {
     return label.isLocated;
   }
 
+  #sum(read: (domain: CollisionDomain) => number): number {
+    return this.#domains.reduce((sum, domain) => sum + read(domain), 0);
+  }
+
   #show(label: OverlayLabel): void {
     this.shown[this.count] = label;
     this.count += 1;
     label.shownIn = this.#frame;
   }
-}
-
-/**
- * At most `limit` labels: those on show, then the most important. Equals are taken evenly from everywhere, and always
- * the same ones.
- */
-export function selectBoundedOverlayCohort(
-  labels: readonly OverlayLabel[],
-  limit: number,
-  selectedKeys: ReadonlySet<string>,
-): readonly OverlayLabel[] {
-  if (labels.length <= limit) return labels;
-  const heap = new BoundedCandidateHeap<OverlayLabel>(limit, LARGEST_COHORT_LIMIT);
-  for (const label of labels) heap.consider(label, selectedKeys.has(label.key));
-  return heap.values();
-}
-
-/** Leaves out labels whose anchor is too close to another's of the same source; those on show stay. */
-function farApart(labels: readonly OverlayLabel[], selectedKeys: ReadonlySet<string>): readonly OverlayLabel[] {
-  if (!labels.some(({ entry }) => entry.minAnchorSeparationPx > 0)) return labels;
-  const shownFirst = labels.toSorted((a, b) => Number(selectedKeys.has(b.key)) - Number(selectedKeys.has(a.key)));
-  const kept: OverlayLabel[] = [];
-  for (const label of shownFirst) {
-    const separation = label.entry.minAnchorSeparationPx * label.scale;
-    const isFree = kept.every(
-      (other) =>
-        Math.hypot(other.screenX - label.screenX, other.screenY - label.screenY) >=
-        Math.max(separation, other.entry.minAnchorSeparationPx * other.scale),
-    );
-    if (isFree) kept.push(label);
-  }
-  return kept;
-}
-
-/** A card that waits for its picture isn't shown yet, unless it is pinned. */
-function hasPicture({ entry }: OverlayLabel): boolean {
-  if (!entry.requireImage || entry.pinned) return true;
-  const { image } = entry;
-  return image !== null && (!('stamp' in image) || (image.stamp > 0 && Boolean(image.frame)));
-}
-
-function leastCovering(
-  label: OverlayLabel,
-  occluders: readonly OccluderRect[],
-  chosen: readonly OverlayLabel[],
-  chosenBefore: number,
-): OverlayPlacement {
-  let best = label.placements[0]!;
-  let least = Number.POSITIVE_INFINITY;
-  for (const placement of label.placements) {
-    const rect = placement.box;
-    // Near an edge a card is pushed back into the window, and perhaps over the very thing it names.
-    let covered = overlap(rect, label.screenX - 4, label.screenY - 4, 8, 8);
-    // A panel above the overlay hides the card, but over any other the card would hide the panel.
-    for (const { x, y, w, h, hard } of occluders) covered += overlap(rect, x, y, w, h) * (hard ? 1000 : 1);
-    for (let index = 0; index < chosenBefore; index += 1) {
-      const other = chosen[index]!.placement!.box;
-      covered += overlap(rect, other.x, other.y, other.w, other.h) * 10;
-    }
-    // Of equally good sides it keeps the one it has.
-    if (covered > least || (covered === least && placement.corner !== label.side)) continue;
-    least = covered;
-    best = placement;
-  }
-  return best;
-}
-
-function overlap(rect: LabelRect, x: number, y: number, w: number, h: number): number {
-  const across = Math.min(rect.x + rect.w, x + w) - Math.max(rect.x, x);
-  const down = Math.min(rect.y + rect.h, y + h) - Math.max(rect.y, y);
-  return across > 0 && down > 0 ? across * down : 0;
 }
 
 /** By lane, then by z-index. Almost sorted already, and stable. */

@@ -1,7 +1,9 @@
 import { clamp } from '../../lib/clamp.ts';
 import { type KeyholeGeometry, keyholeLabelAlphaFromGeometry } from '../keyhole.ts';
 import { type CohortRank, overlayCohortHash } from '../labels/candidateHeap.ts';
-import type { LabelArbiter, LabelCandidate, LabelPlacement, LabelRect } from '../labels/labelArbiter.ts';
+import type { LabelArbiter } from '../labels/labelArbiter.ts';
+import type { LabelRect } from '../labels/labelGrid.ts';
+import type { LabelCandidate, LabelPlacement } from '../labels/labelState.ts';
 import type { AltitudeScale, DistanceScale } from '../worldOverlayEntry.ts';
 import { type CardLayout, measureCard, type TextWidths } from './cardLayout.ts';
 import type { Horizon, Point } from './horizon.ts';
@@ -122,6 +124,7 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
   /** Finds the anchor on the screen; false when nothing of the label would show. */
   locate(view: OverlayView): boolean {
     const { entry, source } = this;
+    if (!hasPicture(entry)) return false;
     const position = typeof entry.position === 'function' ? entry.position() : entry.position;
     if (!position) return false;
     const { x, y, z } = position;
@@ -213,6 +216,12 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
     }
     this.centerDistance = nearest;
   }
+}
+
+/** A card that waits for its picture isn't shown yet, unless it is pinned. */
+function hasPicture({ requireImage, pinned, image }: OverlayEntry): boolean {
+  if (!requireImage || pinned) return true;
+  return image !== null && (!('stamp' in image) || (image.stamp > 0 && Boolean(image.frame)));
 }
 
 /** What was chosen shows wherever it is; all else fades with the keyhole's edge. */
