@@ -86,7 +86,8 @@ export interface LayerStats {
   available?: boolean;
   loading?: boolean;
   refreshing?: boolean;
-  status?: string;
+  /** A word for how the layer is doing, or the last HTTP status. */
+  status?: string | number | null;
   /** Set by the data manager. */
   sourceUnavailable?: boolean;
   /** Set by the data manager. */

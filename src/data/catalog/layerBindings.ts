@@ -1,3 +1,4 @@
+import { createFlightsLayer } from '../../layers/aircraft/flights/flightsLayer.ts';
 import type { MilitaryRegistry } from '../../layers/aircraft/militaryRegistry.ts';
 import type { DataLayer } from '../dataLayer.ts';
 import type { LayerServices } from '../layerServices.ts';
@@ -22,4 +23,6 @@ export type LayerBindings = Readonly<Record<string, (input: LayerInput) => DataL
  *
  *     tides: (input) => createTidesLayer({ ...input, source: input.sources.tides }),
  */
-export const LAYER_BINDINGS: LayerBindings = {};
+export const LAYER_BINDINGS: LayerBindings = {
+  flights: (input) => createFlightsLayer({ ...input, source: input.sources.flights }),
+};

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { SurfaceServices } from '../../app/ground/surfaceServices.ts';
+import { createSurfaceServices } from '../../app/ground/surfaceServices.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { DataLayer } from '../dataLayer.ts';
 import { DataManager } from '../manager/dataManager.ts';
@@ -7,7 +7,10 @@ import { createDefaultSources } from './defaultSources.ts';
 import type { LayerInput } from './layerBindings.ts';
 import { createDefaultCatalog, resolveControlLayers } from './layerCatalog.ts';
 
-const surface = {} as SurfaceServices;
+const surface = createSurfaceServices({
+  terrainSource: { getHeights: async () => undefined },
+  eventTarget: new EventTarget(),
+});
 const { signal } = new AbortController();
 
 test('the layers that are built register with what they keep, each over those above it', async () => {

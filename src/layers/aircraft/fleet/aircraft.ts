@@ -1,4 +1,4 @@
-import type { Billboard, Cartesian3 } from '@cesium/engine';
+import { type Billboard, type Cartesian3, Color } from '@cesium/engine';
 import type { RouteAirport } from '../../../../contract/flights.ts';
 import type { AircraftClass } from '../aircraftClasses.ts';
 import type { AircraftTrack } from '../motion/aircraftTrack.ts';
@@ -67,4 +67,27 @@ export interface Aircraft {
   cullPosition: Cartesian3 | null;
   /** The course that icon and model show; it follows the track's with a slower turn. */
   displayCourseDeg: number | null;
+
+  // How the icon looks now, so that a frame needn't work it out.
+  pictureUrl: string;
+  hasLargeIcon: boolean;
+  /** As a dot, in the cockpit's view. */
+  isDrawnFar: boolean;
+  color: Color;
+  iconScale: number;
+  /** By how much it has shrunk towards the horizon. */
+  recession: number;
+}
+
+/** An aircraft that nothing has drawn yet. */
+export function undrawn() {
+  return {
+    displayCourseDeg: null,
+    pictureUrl: '',
+    hasLargeIcon: false,
+    isDrawnFar: false,
+    color: Color.WHITE,
+    iconScale: 1,
+    recession: 1,
+  };
 }

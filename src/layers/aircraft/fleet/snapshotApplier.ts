@@ -8,7 +8,7 @@ import { DisplayFloor } from '../motion/displayFloor.ts';
 import type { FleetMotion } from '../motion/fleetMotion.ts';
 import type { LatLon } from '../motion/kinematics.ts';
 import { type Absence, isLikelyLanded, judgeAbsence } from './absence.ts';
-import type { Aircraft, AircraftRecord } from './aircraft.ts';
+import { type Aircraft, type AircraftRecord, undrawn } from './aircraft.ts';
 import type { FleetRendering, FleetTracking } from './fleetParts.ts';
 import type { FleetState } from './fleetState.ts';
 import { isWithinReach } from './plausibleFix.ts';
@@ -162,7 +162,7 @@ export function createSnapshotApplier({
       doubtfulFix: null,
       billboard: rendering.createBillboard(id, record, place),
       cullPosition: cullPositionOf(record),
-      displayCourseDeg: null,
+      ...undrawn(),
     };
     fleet.set(id, aircraft);
     rendering.applyFleetBillboardPresentation(aircraft);

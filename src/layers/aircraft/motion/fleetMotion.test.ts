@@ -1,9 +1,9 @@
 import { Cartesian3 } from '@cesium/engine';
 import { expect, test } from 'vitest';
+import { localAxes } from '../../../engine/localAxes.ts';
 import type { AircraftContact } from '../contacts.ts';
 import { contact, createTestFleet, snapshot } from '../fleet/testFleet.ts';
 import { advanceLatLon } from './kinematics.ts';
-import { localAxes } from './localAxes.ts';
 
 const START = Date.UTC(2026, 0, 31, 12);
 const FRAME_MS = 100;

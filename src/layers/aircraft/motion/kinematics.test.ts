@@ -1,5 +1,6 @@
 import { Cartesian3 } from '@cesium/engine';
 import { expect, test } from 'vitest';
+import { courseBetween } from '../../../engine/localAxes.ts';
 import {
   constantTurnArc,
   corridorPoints,
@@ -10,7 +11,6 @@ import {
   wrapDeg180,
   wrapDeg360,
 } from './kinematics.ts';
-import { courseBetween } from './localAxes.ts';
 
 test('courses go the shorter way round', () => {
   expect([wrapDeg180(180), wrapDeg180(-180), wrapDeg360(-90)]).toEqual([180, 180, 270]);

@@ -1,8 +1,8 @@
 import { Cartesian3 } from '@cesium/engine';
+import { localAxes } from '../../../engine/localAxes.ts';
 import { radians } from '../../../lib/flatEarth.ts';
 import type { FlightFix } from './aircraftTrack.ts';
 import { interpolateCourseDeg, speedBlendFactor, wrapDeg180, wrapDeg360 } from './kinematics.ts';
-import { localAxes } from './localAxes.ts';
 
 const EARTH_RADIUS_M = 6_371_000;
 const TURNING_RAD_PER_S = 1e-4;
