@@ -14,7 +14,7 @@ import { Occluders } from './occluders.ts';
 import { keyholeAlphaAt, type OverlayLabel, type OverlayView } from './overlayLabel.ts';
 import type { OverlaySource } from './overlaySource.ts';
 import { mountOverlayElements, removeOverlayElements } from './pageElements.ts';
-import type { CustomLane, OverlayFrameContext } from './paintLanes.ts';
+import { type CustomLane, LanePainters, type OverlayFrameContext, wipe } from './paintLanes.ts';
 
 /** The sonar sweep that brightens and dims what lies on the globe. */
 export interface ContactSonar {
@@ -52,13 +52,12 @@ export class OverlayStage {
   usesFingers = false;
 
   readonly #sources: ReadonlyMap<string, OverlaySource>;
-  readonly #lanes: ReadonlyMap<string, CustomLane>;
   readonly #arrangement: Arrangement;
   readonly #sonar: ContactSonar | null;
   readonly #lifetime = new Lifetime();
   readonly #elements;
   readonly #ctx: CanvasRenderingContext2D;
-  readonly #detectionCtx: CanvasRenderingContext2D;
+  readonly #painters: LanePainters;
   readonly #occluders: Occluders;
   readonly #actions: ActionList;
   readonly #view: OverlayView;
@@ -73,8 +72,6 @@ export class OverlayStage {
   #cameraMoving = false;
   #cockpit = document.body.classList.contains('cockpit-mode');
   #sharedDirty = false;
-  #detectionDirty = false;
-  #detectionPaintedAt = Number.NaN;
   #layoutRevision = 0;
   #actionsAt = Number.NEGATIVE_INFINITY;
   #returnTimer: number | null = null;
@@ -83,13 +80,11 @@ export class OverlayStage {
   constructor({ viewer, sources, lanes, arrangement, sonar }: OverlayStageOptions) {
     this.viewer = viewer;
     this.#sources = sources;
-    this.#lanes = lanes;
     this.#arrangement = arrangement;
     this.#sonar = sonar;
     this.#elements = mountOverlayElements(viewer.container);
     const { canvas, detectionSurface, actionList, status } = this.#elements;
     this.#ctx = canvas.getContext('2d')!;
-    this.#detectionCtx = detectionSurface.getContext('2d')!;
     this.#occluders = new Occluders({ canvas, onChange: () => this.requestFrame() });
     this.#actions = new ActionList({ list: actionList, status, onFocus: () => this.requestFrame({ solve: false }) });
 
@@ -123,6 +118,8 @@ export class OverlayStage {
       layoutRevision: 0,
     };
 
+    this.#painters = new LanePainters({ lanes, frame: this.#frame, ctx: this.#ctx, detectionSurface });
+
     this.#watchPage();
     this.#stopDrawing = listenToScene(viewer.scene.postRender, 'World overlay', () => this.#draw());
     this.requestFrame();
@@ -134,8 +131,8 @@ export class OverlayStage {
     this.viewer.scene.requestRender();
   }
 
-  surfaceOf({ target }: CustomLane): HTMLCanvasElement {
-    return target === 'detection' ? this.#elements.detectionSurface : this.#elements.canvas;
+  surfaceOf(lane: CustomLane): HTMLCanvasElement {
+    return this.#painters.surfaceOf(lane);
   }
 
   destroy(): void {
@@ -207,7 +204,7 @@ export class OverlayStage {
 
   #hasWork(): boolean {
     if (this.#arrangement.count > 0 || this.#arrangement.changing) return true;
-    for (const lane of this.#lanes.values()) if (lane.active) return true;
+    if (this.#painters.areActive) return true;
     for (const source of this.#sources.values()) if (source.isShown && source.labels.size > 0) return true;
     return false;
   }
@@ -239,7 +236,7 @@ export class OverlayStage {
       surface.width = Math.round(width * dpr);
       surface.height = Math.round(height * dpr);
     }
-    this.#sharedDirty = this.#detectionDirty = true;
+    this.#sharedDirty = true;
   }
 
   #readCamera(now: number): void {
@@ -266,15 +263,14 @@ export class OverlayStage {
     const { shown, count } = this.#arrangement;
     const sonar = this.#sonar?.isContactSonarActive() ? this.#sonar.createSonarSweepField(width, height, now) : null;
     const options = { now, dpr, focusedKey: this.#actions.focusedKey };
-    const keepDetection = this.#hasActiveDetection();
     wipe(this.#ctx, dpr);
-    if (this.#detectionDirty && !keepDetection) this.#wipeDetection();
+    this.#painters.dropUnused();
 
     let animating = false;
     let next = 0;
     this.paintedCount = 0;
     for (let lane = 0; lane < WORLD_OVERLAY_PAINT_LANES.length; lane += 1) {
-      this.#runPainters(lane);
+      this.#painters.run(lane);
       for (; next < count && shown[next]!.entry.lane <= lane; next += 1) {
         const label = shown[next]!;
         const alpha = this.#alphaOf(label, sonar);
@@ -296,48 +292,13 @@ export class OverlayStage {
     return paintAlpha * swept * keyholeAlphaAt(entry, x + w / 2, y + h / 2, this.#view.keyhole);
   }
 
-  #runPainters(lane: number): void {
-    const frame = this.#frame;
-    for (const custom of this.#lanes.values()) {
-      if (!custom.active || custom.lane !== lane) continue;
-      const onDetection = custom.target === 'detection';
-      frame.surface = this.surfaceOf(custom);
-      frame.ctx = onDetection ? this.#detectionCtx : this.#ctx;
-      if (custom.shouldPaint?.(frame) === false) continue;
-      if (onDetection && this.#detectionPaintedAt !== frame.timestamp) this.#wipeDetection();
-      frame.ctx.save();
-      try {
-        custom.painter(frame);
-      } catch (error) {
-        console.error(`[WorldOverlay] The painter "${custom.id}" failed and was switched off:`, error);
-        custom.active = false;
-      } finally {
-        frame.ctx.restore();
-        if (onDetection) {
-          this.#detectionDirty = true;
-          this.#detectionPaintedAt = frame.timestamp;
-        }
-      }
-    }
-  }
-
-  #hasActiveDetection(): boolean {
-    for (const { active, target } of this.#lanes.values()) if (active && target === 'detection') return true;
-    return false;
-  }
-
-  #wipeDetection(): void {
-    wipe(this.#detectionCtx, this.#frame.dpr);
-    this.#detectionDirty = false;
-  }
-
   /** For when nothing is left to paint. */
   #clear(): void {
     this.#solvePending = false;
     this.paintedCount = 0;
     if (this.#sharedDirty) wipe(this.#ctx, this.#frame.dpr);
     this.#sharedDirty = false;
-    if (this.#detectionDirty) this.#wipeDetection();
+    this.#painters.dropUnused();
     this.#actions.update([], 0);
   }
 
@@ -368,10 +329,4 @@ export class OverlayStage {
       if (this.#sonar?.isContactSonarActive()) this.requestFrame({ solve: false });
     }, SONAR_REPAINT_INTERVAL_MS);
   }
-}
-
-function wipe(ctx: CanvasRenderingContext2D, dpr: number): void {
-  ctx.setTransform(1, 0, 0, 1, 0, 0);
-  ctx.clearRect(0, 0, ctx.canvas.width, ctx.canvas.height);
-  ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
 }

@@ -55,6 +55,7 @@ export interface CustomLane {
   readonly painter: LanePainter;
   readonly shouldPaint?: ((frame: OverlayFrameContext) => boolean) | undefined;
   active: boolean;
+  isFailing: boolean;
 }
 
 export function createCustomLane(lane: PaintLane, painter: LanePainter, options: PaintLaneOptions = {}): CustomLane {
@@ -66,7 +67,90 @@ export function createCustomLane(lane: PaintLane, painter: LanePainter, options:
     lane: index,
     painter,
     active: options.active === true,
+    isFailing: false,
     target: options.target === 'detection' ? 'detection' : 'shared',
     shouldPaint: options.shouldPaint,
   };
+}
+
+export interface LanePaintersOptions {
+  lanes: ReadonlyMap<string, CustomLane>;
+  frame: OverlayFrameContext;
+  /** Of the common canvas. */
+  ctx: CanvasRenderingContext2D;
+  detectionSurface: HTMLCanvasElement;
+}
+
+/** Runs the painters that layers bring along, each on its canvas. */
+export class LanePainters {
+  readonly #lanes: ReadonlyMap<string, CustomLane>;
+  readonly #frame: OverlayFrameContext;
+  readonly #ctx: CanvasRenderingContext2D;
+  readonly #detectionCtx: CanvasRenderingContext2D;
+  #detectionDirty = false;
+  /** The frame in which the detection surface was wiped for new painting. */
+  #detectionPaintedAt = Number.NaN;
+
+  constructor({ lanes, frame, ctx, detectionSurface }: LanePaintersOptions) {
+    this.#lanes = lanes;
+    this.#frame = frame;
+    this.#ctx = ctx;
+    this.#detectionCtx = detectionSurface.getContext('2d')!;
+  }
+
+  get areActive(): boolean {
+    for (const { active } of this.#lanes.values()) if (active) return true;
+    return false;
+  }
+
+  surfaceOf({ target }: CustomLane): HTMLCanvasElement {
+    return target === 'detection' ? this.#detectionCtx.canvas : this.#ctx.canvas;
+  }
+
+  /** Wipes the detection surface once nobody paints on it any more. */
+  dropUnused(): void {
+    if (!this.#detectionDirty) return;
+    for (const { active, target } of this.#lanes.values()) if (active && target === 'detection') return;
+    this.#wipeDetection();
+  }
+
+  run(lane: number): void {
+    for (const custom of this.#lanes.values()) if (custom.active && custom.lane === lane) this.#paint(custom);
+  }
+
+  #paint(custom: CustomLane): void {
+    const frame = this.#frame;
+    const onDetection = custom.target === 'detection';
+    frame.surface = this.surfaceOf(custom);
+    frame.ctx = onDetection ? this.#detectionCtx : this.#ctx;
+    if (custom.shouldPaint?.(frame) === false) return;
+    if (onDetection && this.#detectionPaintedAt !== frame.timestamp) this.#wipeDetection();
+    frame.ctx.save();
+    try {
+      custom.painter(frame);
+      custom.isFailing = false;
+    } catch (error) {
+      // Told once, not in every frame.
+      if (!custom.isFailing) console.error(`[WorldOverlay] The painter "${custom.id}" failed:`, error);
+      custom.isFailing = true;
+    } finally {
+      frame.ctx.restore();
+      if (onDetection) {
+        this.#detectionDirty = true;
+        this.#detectionPaintedAt = frame.timestamp;
+      }
+    }
+  }
+
+  #wipeDetection(): void {
+    wipe(this.#detectionCtx, this.#frame.dpr);
+    this.#detectionDirty = false;
+  }
+}
+
+/** Leaves a canvas empty, and ready for painting in CSS pixels. */
+export function wipe(ctx: CanvasRenderingContext2D, dpr: number): void {
+  ctx.setTransform(1, 0, 0, 1, 0, 0);
+  ctx.clearRect(0, 0, ctx.canvas.width, ctx.canvas.height);
+  ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
 }
