@@ -10,7 +10,7 @@ export function standingBuildings(tile: TileId, buildings: readonly Building[]):
   if (!buildings.length) return [];
   const widthM = tileWidthM(tile);
   const strips = [
-    ...riversIn(tile).map((river) => ({ path: river.path, reach: (0.65 * river.widthM + 35) / widthM })),
+    ...riversIn(tile).map((river) => ({ path: river.path, reach: (0.65 * river.widthM + 50) / widthM })),
     ...highwaysIn(tile, ['motorway', 'trunk', 'primary']).map(({ kind, path }) => {
       return { path, reach: HIGHWAY_REACH_M[kind] / widthM };
     }),
