@@ -2,61 +2,108 @@ import type { DataLayer } from '../../data/dataLayer.ts';
 import type { LayerServices } from '../../data/layerServices.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
+import { clearFocusTarget } from '../../overlay/sprites/focusTarget.ts';
 import type { AircraftQuery, AircraftSnapshotSource } from './contacts.ts';
-import { createCockpitContacts } from './drawing/cockpitContacts.ts';
-import { createFleetIcons } from './drawing/fleetIcons.ts';
+import { createFleetDrawing } from './drawing/fleetDrawing.ts';
 import type { FleetLook } from './drawing/fleetLook.ts';
-import { createFleetTick } from './drawing/fleetTick.ts';
 import { createEnrichment } from './fleet/enrichment.ts';
-import { feedStats, resetFeed } from './fleet/feedState.ts';
-import type { FleetRendering, FleetTracking } from './fleet/fleetParts.ts';
-import { createFleetState, type FleetRules } from './fleet/fleetState.ts';
+import { beginRefresh, feedStats, resetFeed } from './fleet/feedState.ts';
+import type { FleetTracking } from './fleet/fleetParts.ts';
+import { createFleetState, type FleetRules, type FleetState } from './fleet/fleetState.ts';
 import { createIngestion } from './fleet/ingestion.ts';
 import { createSnapshotApplier } from './fleet/snapshotApplier.ts';
+import { createFleetParams } from './fleetParams.ts';
 import type { MilitaryRegistry } from './militaryRegistry.ts';
-import { createFleetMotion } from './motion/fleetMotion.ts';
+import { createFleetQueries } from './queries/fleetQueries.ts';
+import type { FleetTerms } from './queries/fleetTerms.ts';
+import { createFollowing } from './tracking/following.ts';
+import { createTrackedTrail } from './tracking/trackedTrail.ts';
+import { createTracking } from './tracking/tracking.ts';
+
+/** What makes a layer of aircraft. */
+export interface AircraftLayerKind {
+  readonly identity: Pick<DataLayer, 'id' | 'icon' | 'updateInterval'> & { readonly name: string };
+  readonly rules: FleetRules;
+  readonly look: FleetLook;
+  createTerms(state: FleetState): FleetTerms;
+  /** The layer's param that names the followed aircraft. */
+  readonly trackingParam: string;
+  /** What to ask the feed for. */
+  getQuery(viewer: GlobeViewer | null): AircraftQuery;
+  /** Another layer shows this aircraft. */
+  isLeftToOtherLayer(id: string): boolean;
+}
 
 export interface AircraftLayerOptions extends LayerServices {
-  identity: Pick<DataLayer, 'id' | 'name' | 'icon' | 'updateInterval'>;
-  rules: FleetRules;
-  look: FleetLook;
   source: AircraftSnapshotSource;
   militaryRegistry: MilitaryRegistry;
   now?: () => number;
 }
 
 /** Puts one layer of aircraft together. */
-export function createAircraftLayer(options: AircraftLayerOptions) {
-  const { identity, rules, look, source, militaryRegistry, surface, geoid, render, now } = options;
+export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftLayerOptions) {
+  const { identity, rules, look } = kind;
+  const { source, militaryRegistry, surface, geoid, render, now } = services;
   const state = createFleetState({ rules, source, groundSnap: surface.groundSnap.createGroundSnap(), now });
   const { fleet, feed } = state;
-  const cockpit = createCockpitContacts({ state, getRange: () => ({ addM: 150_000, keepM: 185_000 }) });
-  const icons = createFleetIcons({ ...options, state, look, cockpit, isHot: () => false });
-  const rendering: FleetRendering = {
-    createBillboard: icons.createBillboard,
-    applyFleetBillboardPresentation: icons.present,
-    syncModelToClass() {},
-    modelOwnsVisual: () => false,
-    groundSampleExclusions: () => [...fleet.values()].map(({ billboard }) => billboard),
-    removeAircraft: icons.remove,
-    requestRotationPass: () => tick.requestRotationPass(),
+  const terms = kind.createTerms(state);
+
+  const drawing = createFleetDrawing({
+    ...services,
+    state,
+    look,
+    onModelWanted: ({ id }) => enrichment.requestTypeEnrichment(id, true),
+    getTrackedEntity: () => following.getEntity(),
+  });
+  const { icons, models, cockpit, tick, motion, trackedMotion, trackedModel, rendering } = drawing;
+  const trail = createTrackedTrail({
+    ...services,
+    state,
+    trackedMotion,
+    getModelView: trackedModel.getView,
+    color: look.trailColor,
+    headName: `${identity.id}-head-`,
+    unknownAltitudeM: rules.unknownAltitudeM,
+  });
+  const following = createFollowing({
+    ...services,
+    ...drawing,
+    state,
+    look,
+    terms,
+    trail,
+    layerName: identity.name,
+    onFollow(aircraft) {
+      enrichment.requestTypeEnrichment(aircraft.id, true);
+      enrichment.requestRouteEnrichment(aircraft);
+    },
+  });
+  const isCockpit = cockpit.isActive;
+  const tracking = createTracking({
+    ...services,
+    state,
+    motion,
+    following,
+    terms,
+    isShown: icons.isShown,
+    isCockpit,
+  });
+  const fleetTracking: FleetTracking = {
+    isLeftToOtherLayer: (id) => id !== state.trackedId && !tracking.wish.isWished(id) && kind.isLeftToOtherLayer(id),
+    startTrail: trail.start,
+    updateTrackedLabelModel(aircraft) {
+      following.refreshIcon(aircraft);
+      following.refreshCard(aircraft);
+    },
+    loseTracked: () => following.release({ evicted: true }),
+    applyPendingTrackingRestore: tracking.wish.fulfil,
   };
-  const motion = createFleetMotion({ state, groundFloor: surface.groundFloor, rendering });
-  const tick = createFleetTick({ state, motion, icons });
-  const tracking: FleetTracking = {
-    isLeftToOtherLayer: () => false,
-    appendTrailFix() {},
-    startTrail() {},
-    updateTrackedLabelModel() {},
-    loseTracked() {},
-    applyPendingTrackingRestore() {},
-  };
-  const enrichment = createEnrichment({ state, rendering, tracking });
-  const applySnapshot = createSnapshotApplier({ state, surface, geoid, rendering, tracking, motion });
+  const enrichment = createEnrichment({ state, rendering, tracking: fleetTracking });
+  const applySnapshot = createSnapshotApplier({ state, surface, geoid, rendering, tracking: fleetTracking, motion });
   const ingestion = createIngestion({
     state,
-    tracking,
-    getQuery: queryBelow,
+    tracking: fleetTracking,
+    getQuery: kind.getQuery,
     setSourceLabel(label) {
       layer.source = label;
     },
@@ -67,40 +114,77 @@ export function createAircraftLayer(options: AircraftLayerOptions) {
       return applied;
     },
   });
+  const queries = createFleetQueries({ ...drawing, state, terms, getCockpitSubject: cockpit.subjectId });
+  const params = createFleetParams({
+    state,
+    drawing,
+    tracking,
+    following,
+    trail,
+    trackingParam: kind.trackingParam,
+    render,
+  });
   const cleanups: (() => void)[] = [];
 
   const layer = {
     ...identity,
     source: feed.lastSource,
+    ...queries,
+    ...tracking.methods,
+    ...params.methods,
     update: ingestion.update,
+    /** For news between the polls, such as when another layer gives its aircraft back. */
+    refreshSoon: () => ingestion.refreshSoon(state.viewer),
+    getStats: () => feedStats(feed, state.now()),
+    getDiagnostics: () => ({
+      aircraft: fleet.size,
+      tracked: state.trackedId,
+      clock: state.clock.getDiagnostics(),
+      models: models.getDiagnostics(),
+      trail: trail.getDiagnostics(),
+      enrichment: enrichment.getDiagnostics(),
+    }),
 
     init(viewer: GlobeViewer): void {
       if (state.viewer) throw new Error('Flight layer is already initialized');
       if (state.lifetime.signal.aborted) state.lifetime = new AbortController();
+      clearFocusTarget(rules.focusOwner);
       state.viewer = viewer;
       resetFeed(feed);
       enrichment.reset();
-      icons.attach(viewer);
+      drawing.attach(viewer);
       console.info(`[Data:${rules.name}] Initialized with billboard icons`);
     },
 
-    enable({ scene, camera }: GlobeViewer): void {
-      icons.setShown(true);
+    enable(viewer: GlobeViewer): void {
+      drawing.setShown(true);
       render.holdContinuousRender(identity.id);
+      params.followCockpit();
       prepareGeoid();
+      tracking.listen(viewer);
       tick.hurry();
       if (cleanups.length > 0) return;
+      const { scene, camera } = viewer;
       cleanups.push(
+        listenToScene(scene.preUpdate, `${rules.name} model`, trackedModel.update),
         listenToScene(scene.preRender, `${rules.name} icons`, tick.tick),
+        listenToScene(scene.preRender, `${rules.name} trail`, trail.update),
         listenToScene(camera.moveEnd, `${rules.name} icons`, tick.hurry),
+        militaryRegistry.onMilitaryLayerActiveChange(shareAircraft),
       );
     },
 
+    /** The aircraft stay, so that they are back at once. */
     disable(): void {
       ingestion.abortActiveUpdates();
-      icons.setShown(false);
-      render.releaseContinuousRender(identity.id);
+      tracking.wish.cancel();
       for (const cleanUp of cleanups.splice(0)) cleanUp();
+      following.release();
+      trail.destroy();
+      tracking.stopListening();
+      drawing.setShown(false);
+      params.leaveCockpit();
+      render.releaseContinuousRender(identity.id);
     },
 
     destroy(viewer: GlobeViewer): void {
@@ -109,13 +193,24 @@ export function createAircraftLayer(options: AircraftLayerOptions) {
       enrichment.reset();
       fleet.clear();
       state.groundSnap.clear();
-      icons.detach(viewer);
+      beginRefresh(feed, 'destroyed');
+      drawing.detach(viewer);
       state.viewer = null;
     },
-
-    getStats: () => feedStats(feed, state.now()),
   };
   return layer;
+
+  /** Another layer has come that shows some of our aircraft, or has gone. */
+  function shareAircraft(): void {
+    const left = [...fleet.values()].filter(({ id }) => fleetTracking.isLeftToOtherLayer(id));
+    for (const aircraft of left) {
+      fleet.delete(aircraft.id);
+      state.groundSnap.forget(aircraft.id);
+      rendering.removeAircraft(aircraft);
+    }
+    feed.count = fleet.size;
+    if (left.length === 0) ingestion.refreshSoon(state.viewer);
+  }
 
   function prepareGeoid(): void {
     const { signal } = state.lifetime;
@@ -129,7 +224,4 @@ export function createAircraftLayer(options: AircraftLayerOptions) {
   }
 }
 
-function queryBelow(viewer: GlobeViewer | null): AircraftQuery {
-  const place = viewer?.camera.positionCartographic;
-  return place ? { latitude: (place.latitude * 180) / Math.PI, longitude: (place.longitude * 180) / Math.PI } : {};
-}
+export type AircraftLayer = ReturnType<typeof createAircraftLayer>;

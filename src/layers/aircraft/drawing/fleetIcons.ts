@@ -24,14 +24,12 @@ export interface FleetIconsOptions extends Pick<LayerServices, 'sprites' | 'airc
   state: FleetState;
   look: FleetLook;
   cockpit: CockpitContacts;
-  /** Whether an infrared style is on. */
-  isHot: () => boolean;
 }
 
 export type FleetIcons = ReturnType<typeof createFleetIcons>;
 
 /** The icons of the fleet: one billboard for each aircraft. */
-export function createFleetIcons({ state, look, cockpit, isHot, sprites, aircraftPresentation }: FleetIconsOptions) {
+export function createFleetIcons({ state, look, cockpit, sprites, aircraftPresentation }: FleetIconsOptions) {
   const { fleet, rules } = state;
   let collection: BillboardCollection | null = null;
   /** Hidden, one for each picture: the engine would draw a picture as small as the first icon that shows it. */
@@ -48,7 +46,7 @@ export function createFleetIcons({ state, look, cockpit, isHot, sprites, aircraf
   }
 
   function iconKind({ id, record }: Aircraft): AircraftIconKind {
-    return aircraftPresentation.tr3bIconKind(id, record.klass, { hot: isHot() });
+    return aircraftPresentation.tr3bIconKind(id, record.klass, { hot: state.display.irBoost });
   }
 
   function iconScale({ record }: Aircraft): number {

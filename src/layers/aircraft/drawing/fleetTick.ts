@@ -12,7 +12,9 @@ import { cameraHorizonOccluder, cameraPoseSignature } from '../../../overlay/spr
 import type { Aircraft } from '../fleet/aircraft.ts';
 import type { FleetState } from '../fleet/fleetState.ts';
 import type { FleetMotion } from '../motion/fleetMotion.ts';
+import type { CockpitContacts } from './cockpitContacts.ts';
 import { type FleetIcons, ICON_SIZE_PX } from './fleetIcons.ts';
+import type { FleetModels } from './fleetModels.ts';
 
 const SHORTEST_PAUSE_MS = 80;
 const LONGEST_STEP_S = 0.25;
@@ -23,6 +25,8 @@ const LEAST_ROTATION_RAD = 0.002;
 const LEAST_MOVE_M = 1;
 /** As a share of the distance to the camera: a twentieth of a pixel. Each icon that is moved costs the engine time. */
 const LEAST_MOVE_RATIO = 5e-5;
+/** Aircraft so near are moved with every frame: in steps they would be seen to stutter. */
+const SMOOTH_WITHIN_M = 50_000;
 const STALE_ALPHA = 0.45;
 /** Of an icon on the screen, in device pixels, above which it gets the sharper picture, and below which it loses it. */
 const LARGE_ABOVE_PX = 76;
@@ -34,20 +38,26 @@ export interface FleetTickOptions {
   state: FleetState;
   motion: FleetMotion;
   icons: FleetIcons;
+  models: FleetModels;
+  cockpit: CockpitContacts;
 }
 
 export type FleetTick = ReturnType<typeof createFleetTick>;
 
 const place = new Cartesian3();
 
-/** Moves, hides, shrinks and turns the icons, a dozen times a second. Leaves no garbage. */
-export function createFleetTick({ state, motion, icons }: FleetTickOptions) {
+/**
+ * Moves, hides, shrinks and turns the icons a dozen times a second, and lets models stand in for those nearby. Leaves no
+ * garbage.
+ */
+export function createFleetTick({ state, motion, icons, models, cockpit }: FleetTickOptions) {
   const { fleet, clock } = state;
   let tickedAtMs: number | null = null;
   let turnedAtMs = 0;
   let turnedFor = '';
   /** Icons that give way to the followed aircraft, or are on their way back. */
   let dimmed = 0;
+  const close: Aircraft[] = [];
 
   const treatment: BillboardTreatment = {
     billboard: undefined as unknown as Aircraft['billboard'],
@@ -64,7 +74,10 @@ export function createFleetTick({ state, motion, icons }: FleetTickOptions) {
     if (!scene || !icons.isShown()) return;
     const nowMs = focusNowMs(state.now());
     const elapsedMs = tickedAtMs === null ? null : nowMs - tickedAtMs;
-    if (elapsedMs !== null && elapsedMs >= 0 && elapsedMs < SHORTEST_PAUSE_MS) return;
+    if (elapsedMs !== null && elapsedMs >= 0 && elapsedMs < SHORTEST_PAUSE_MS) {
+      moveClose();
+      return;
+    }
     tickedAtMs = nowMs;
     const stepS = elapsedMs === null ? FIRST_STEP_S : Math.min(LONGEST_STEP_S, Math.max(0, elapsedMs / 1000));
     drawFleet(scene, nowMs, stepS);
@@ -83,32 +96,51 @@ export function createFleetTick({ state, motion, icons }: FleetTickOptions) {
     const isDimming = target !== null || dimmed > 0;
     const shownMs = clock.shownMs();
     const density = globalThis.devicePixelRatio || 1;
+    const isModelling = models.isRegimeActive();
     treatment.cameraHeightM = camera.positionCartographic.height;
     dimmed = 0;
+    close.length = 0;
+    models.beginRound(scene, isModelling);
+    if (cockpit.isActive()) cockpit.refresh().forEach(icons.present);
 
     for (const aircraft of fleet.values()) {
       if (aircraft.id === state.trackedId) continue;
       const { billboard } = aircraft;
       const isPlaced = motion.displayPosition(aircraft, place, shownMs) !== null;
       const distanceM = Cartesian3.distance(camera.positionWC, isPlaced ? place : billboard.position);
+      aircraft.distanceM = distanceM;
       if (isPlaced) moveTo(billboard, distanceM);
 
-      const isVisible = horizon.isPointVisible(aircraft.cullPosition ?? billboard.position);
-      const hasAppeared = isVisible && !billboard.show;
-      if (billboard.show !== isVisible) billboard.show = isVisible;
-      if (!isVisible) continue;
-      if (hasAppeared) aircraft.displayCourseDeg = null;
-
+      if (!horizon.isPointVisible(aircraft.cullPosition ?? billboard.position)) {
+        hide(aircraft);
+        continue;
+      }
       const sizePx =
         ICON_SIZE_PX * billboard.scale * nearFarScalarValueAtDistance(billboard.scaleByDistance, distanceM);
       treatment.focusFactor = isDimming ? focusFactor(aircraft, scene, nowMs, target, sizePx / 2) : 1;
-      treat(aircraft, distanceM);
+      const alpha = treat(aircraft);
       const courseDeg = motion.turnDisplayCourse(aircraft, stepS);
+      if (distanceM < SMOOTH_WITHIN_M) close.push(aircraft);
+      if (isModelling && isPlaced && models.draw(aircraft, place, courseDeg, alpha)) {
+        if (billboard.show) billboard.show = false;
+        continue;
+      }
+      const hasAppeared = !billboard.show;
+      if (hasAppeared) billboard.show = true;
       if (!aircraft.isDrawnFar) {
         sharpen(aircraft, sizePx * density);
         if (isTurning || hasAppeared) turn(billboard, scene, courseDeg);
       }
       if (aircraft.pictureUrl !== billboard.image) icons.showPicture(aircraft);
+    }
+  }
+
+  function moveClose(): void {
+    const shownMs = clock.shownMs();
+    for (const aircraft of close) {
+      if (aircraft.id === state.trackedId || !motion.displayPosition(aircraft, place, shownMs)) continue;
+      if (aircraft.model.isRendering) models.move(aircraft, place);
+      else moveTo(aircraft.billboard, aircraft.distanceM);
     }
   }
 
@@ -134,13 +166,15 @@ export function createFleetTick({ state, motion, icons }: FleetTickOptions) {
     return focus.factor;
   }
 
-  function treat(aircraft: Aircraft, distanceM: number): void {
+  function treat(aircraft: Aircraft): number {
     treatment.billboard = aircraft.billboard;
     treatment.baseScale = aircraft.iconScale;
     treatment.baseAlpha = aircraft.missedPolls > 0 ? STALE_ALPHA : 1;
     treatment.baseColor = aircraft.color;
-    treatment.cameraDistanceM = distanceM;
-    aircraft.recession = applyAircraftBillboardTreatment(treatment).factors.scale;
+    treatment.cameraDistanceM = aircraft.distanceM;
+    const { alpha, factors } = applyAircraftBillboardTreatment(treatment);
+    aircraft.recession = factors.scale;
+    return alpha;
   }
 
   function sharpen(aircraft: Aircraft, sizePx: number): void {
@@ -160,6 +194,13 @@ export function createFleetTick({ state, motion, icons }: FleetTickOptions) {
       tickedAtMs = null;
     },
   });
+}
+
+/** Behind the Earth. It comes out with its nose where it then is. */
+function hide(aircraft: Aircraft): void {
+  aircraft.displayCourseDeg = null;
+  if (aircraft.billboard.show) aircraft.billboard.show = false;
+  if (aircraft.model.isRendering) aircraft.model.hide();
 }
 
 function moveTo(billboard: Aircraft['billboard'], distanceM: number): void {

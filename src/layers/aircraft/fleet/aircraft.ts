@@ -1,6 +1,7 @@
 import { type Billboard, type Cartesian3, Color } from '@cesium/engine';
 import type { RouteAirport } from '../../../../contract/flights.ts';
 import type { AircraftClass } from '../aircraftClasses.ts';
+import { AircraftModel } from '../drawing/aircraftModel.ts';
 import type { AircraftTrack } from '../motion/aircraftTrack.ts';
 import type { DisplayFloor } from '../motion/displayFloor.ts';
 
@@ -77,6 +78,15 @@ export interface Aircraft {
   iconScale: number;
   /** By how much it has shrunk towards the horizon. */
   recession: number;
+
+  /** From the camera, at the last tick. */
+  distanceM: number;
+  /** Near the camera a 3D model takes the icon's place. */
+  readonly model: AircraftModel;
+  /** Models are handed out in rounds: the last one in which this aircraft got one. */
+  modelRound: number;
+  /** Lower ones get theirs first. */
+  modelRank: number;
 }
 
 /** An aircraft that nothing has drawn yet. */
@@ -89,5 +99,9 @@ export function undrawn() {
     color: Color.WHITE,
     iconScale: 1,
     recession: 1,
+    distanceM: Number.POSITIVE_INFINITY,
+    model: new AircraftModel(),
+    modelRound: 0,
+    modelRank: 0,
   };
 }

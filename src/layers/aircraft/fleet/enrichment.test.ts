@@ -43,7 +43,7 @@ test('a type changes the class, a route waits for a callsign of an airline; afte
     snapshot(Date.now(), [contact({ id: 'abc123', callsign: 'asa7' }), contact({ id: 'abc124', callsign: 'N7AB' })]),
   );
   const [airliner, owner] = [...state.fleet.values()];
-  rendering.syncModelToClass.mockClear();
+  rendering.applyFleetBillboardPresentation.mockClear();
   enrichment.requestTypeEnrichment('abc123', true);
   enrichment.requestRouteEnrichment(airliner!);
   enrichment.requestRouteEnrichment(owner!);
@@ -51,7 +51,7 @@ test('a type changes the class, a route waits for a callsign of an airline; afte
   expect(asked()).toEqual(['abc123', 'ASA7']);
   expect(airliner!.record).toMatchObject({ klass: 'helicopter', registration: 'N1', operator: 'Alaska' });
   expect(airliner!.record.route?.origin.code).toBe('SEA');
-  expect(rendering.syncModelToClass).toHaveBeenCalledOnce();
+  expect(rendering.applyFleetBillboardPresentation).toHaveBeenCalledOnce();
 
   enrichment.requestTypeEnrichment('abc124');
   state.lifetime.abort();

@@ -25,7 +25,7 @@ interface Lookup {
 
 export interface EnrichmentOptions {
   state: FleetState;
-  rendering: Pick<FleetRendering, 'applyFleetBillboardPresentation' | 'syncModelToClass'>;
+  rendering: Pick<FleetRendering, 'applyFleetBillboardPresentation'>;
   tracking: Pick<FleetTracking, 'updateTrackedLabelModel'>;
 }
 
@@ -110,7 +110,6 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
       record.klass = klass;
       aircraft.track.fliesSideways = klass === 'helicopter';
       rendering.applyFleetBillboardPresentation(aircraft);
-      rendering.syncModelToClass(aircraft);
     }
     if (aircraft.id === state.trackedId) tracking.updateTrackedLabelModel(aircraft);
   }

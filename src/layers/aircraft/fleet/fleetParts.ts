@@ -1,6 +1,5 @@
 import type { Billboard, Cartesian3 } from '@cesium/engine';
 import type { NotGround } from '../../../app/ground/meshFloor.ts';
-import type { FlightFix } from '../motion/aircraftTrack.ts';
 import type { Aircraft, AircraftRecord } from './aircraft.ts';
 
 /** What those who read the feed ask of those who draw. */
@@ -9,8 +8,6 @@ export interface FleetRendering {
   createBillboard(id: string, record: AircraftRecord, position: Cartesian3): Billboard;
   /** Icon, size, scale and colour anew, as after a change of class or on leaving the ground. */
   applyFleetBillboardPresentation(aircraft: Aircraft): void;
-  /** Drops a 3D model that was made for another class. */
-  syncModelToClass(aircraft: Aircraft): void;
   /** Whether a 3D model shows the aircraft just now. Models find the ground themselves. */
   modelOwnsVisual(aircraft: Aircraft): boolean;
   /** What isn't ground when heights are sampled: icons, models, the tracked entity. */
@@ -25,8 +22,6 @@ export interface FleetRendering {
 export interface FleetTracking {
   /** Another layer shows this aircraft, so this one leaves it out. */
   isLeftToOtherLayer(id: string): boolean;
-  /** The tracked aircraft's newest place. It may lie ahead of the moment that is shown. */
-  appendTrailFix(fix: FlightFix): void;
   startTrail(aircraft: Aircraft): void;
   /** The readout's text, for the tracked aircraft only. */
   updateTrackedLabelModel(aircraft: Aircraft): void;

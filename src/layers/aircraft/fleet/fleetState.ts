@@ -27,6 +27,15 @@ export interface FleetRules {
   readonly feedKnowsIdentity: boolean;
 }
 
+/** How the user wants aircraft to look; the names are those of the layer's params. */
+export interface DisplaySettings {
+  models3d: boolean;
+  /** How far around the camera aircraft get 3D models. */
+  models3dMode: 'proximity' | 'all';
+  /** An infrared style is on. */
+  irBoost: boolean;
+}
+
 /** What the parts of one layer share. Whatever only one of them needs, it keeps to itself. */
 export interface FleetState {
   readonly rules: FleetRules;
@@ -36,6 +45,7 @@ export interface FleetState {
   /** Tells which moment is shown. */
   readonly clock: PlaybackClock;
   readonly groundSnap: GroundSnap;
+  readonly display: DisplaySettings;
   /** Null before `init` and after `destroy`. */
   viewer: GlobeViewer | null;
   /** Heights above the sea can be turned into heights above the ellipsoid. */
@@ -61,6 +71,7 @@ export function createFleetState({ rules, source, groundSnap, now = Date.now }: 
     fleet: new Map(),
     clock: new PlaybackClock({ delayMs: rules.renderDelayMs, expectedPaceMs: rules.expectedPaceMs, now }),
     groundSnap,
+    display: { models3d: true, models3dMode: 'proximity', irBoost: false },
     viewer: null,
     geoidReady: false,
     trackedId: null,

@@ -109,7 +109,6 @@ test('another layer takes an aircraft over, and the tracked one is told of', () 
   state.trackedId = 'civil';
   expect(tell([{ id: 'civil', longitude: 16.1 }, { id: 'military' }]).ids).toContain('military');
   expect(ids()).toEqual(['civil']);
-  expect(tracking.appendTrailFix).toHaveBeenCalledOnce();
   for (let poll = 0; poll < 3; poll++) tell([]);
   expect(tracking.loseTracked).toHaveBeenCalledOnce();
 });

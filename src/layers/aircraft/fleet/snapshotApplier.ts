@@ -178,11 +178,9 @@ export function createSnapshotApplier({
     track.fliesSideways = record.klass === 'helicopter';
     if (hasFlipped) state.groundSnap.forget(aircraft.id);
 
-    let isNews = false;
     track.change(shownMs, () => {
       if (!isWithinReach(previous, record)) track.restart();
-      isNews = track.addFix(fix, shownMs);
-      if (!isNews) {
+      if (!track.addFix(fix, shownMs)) {
         if (record.onGround && !rendering.modelOwnsVisual(aircraft)) track.raiseLastFix(fix.position);
         const last = track.fixes.at(-1);
         if (last?.speedMps !== fix.speedMps || last.courseDeg !== fix.courseDeg) {
@@ -193,9 +191,7 @@ export function createSnapshotApplier({
     });
 
     if (hasNewClass || hasFlipped) rendering.applyFleetBillboardPresentation(aircraft);
-    if (hasNewClass) rendering.syncModelToClass(aircraft);
     if (!isTracked) return;
-    if (isNews) tracking.appendTrailFix(fix);
     if (hasFlipped && !record.onGround) tracking.startTrail(aircraft);
     tracking.updateTrackedLabelModel(aircraft);
   }

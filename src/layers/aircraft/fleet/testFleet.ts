@@ -17,7 +17,6 @@ export function createTestFleet({ now, source }: { now: () => number; source?: A
   const rendering = {
     createBillboard: (id: string, _: unknown, position: Cartesian3) => ({ id, position }) as unknown as Billboard,
     applyFleetBillboardPresentation: vi.fn(),
-    syncModelToClass: vi.fn(),
     modelOwnsVisual: () => false,
     groundSampleExclusions: () => [],
     removeAircraft: vi.fn(),
@@ -25,7 +24,6 @@ export function createTestFleet({ now, source }: { now: () => number; source?: A
   } satisfies FleetRendering;
   const tracking = {
     isLeftToOtherLayer: vi.fn((_id: string) => false),
-    appendTrailFix: vi.fn(),
     startTrail: vi.fn(),
     updateTrackedLabelModel: vi.fn(),
     loseTracked: vi.fn(),

@@ -1,0 +1,213 @@
+import {
+  BoundingSphere,
+  Cartesian3,
+  Color,
+  Ellipsoid,
+  HeadingPitchRoll,
+  Intersect,
+  type Model,
+  PrimitiveCollection,
+  Transforms,
+} from '@cesium/engine';
+import type { LayerServices } from '../../../data/layerServices.ts';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { radians } from '../../../lib/flatEarth.ts';
+import type { Aircraft } from '../fleet/aircraft.ts';
+import type { FleetState } from '../fleet/fleetState.ts';
+import type { ModelStore } from './aircraftModel.ts';
+import type { FleetLook } from './fleetLook.ts';
+import { createModelFiles } from './modelFiles.ts';
+
+/** The camera height from which on there are only icons. */
+const HIGHEST_CAMERA_M = 800_000;
+/** How many models there may be, how near an aircraft has to come for one, and how far it may then go. */
+const RANGES = {
+  proximity: { most: 150, addM: 150_000, keepM: 185_000 },
+  all: { most: 350, addM: 400_000, keepM: 450_000 },
+};
+const MOST_IN_COCKPIT = 60;
+const MINIMUM_SIZE_PX = 24;
+const CAP_WARNING_PAUSE_MS = 5_000;
+const LEAST_ALPHA_CHANGE = 0.005;
+/** The models' noses point to -X. */
+const HEADING_OFFSET_DEG = 180;
+
+export interface FleetModelsOptions extends Pick<LayerServices, 'resolveAsset' | 'aircraftPresentation'> {
+  state: FleetState;
+  look: FleetLook;
+  isCockpit: () => boolean;
+  /** What isn't ground when heights are sampled. */
+  notGround: () => readonly unknown[];
+  /** An aircraft is about to get a model: the better its type is known, the truer that is. */
+  onWanted: (aircraft: Aircraft) => void;
+}
+
+export type FleetModels = ReturnType<typeof createFleetModels>;
+
+type Scene = GlobeViewer['scene'];
+
+const orientation = new HeadingPitchRoll();
+const tinted = new Color();
+const up = new Cartesian3();
+const stand = new Cartesian3();
+const sphere = new BoundingSphere(new Cartesian3(), 1);
+
+/** Gives the aircraft near the camera 3D models. Until one is ready, and wherever one is missing, the icon stays. */
+export function createFleetModels({
+  state,
+  look,
+  resolveAsset,
+  aircraftPresentation,
+  isCockpit,
+  notGround,
+  onWanted,
+}: FleetModelsOptions) {
+  const { rules, display, groundSnap } = state;
+  const files = createModelFiles({ resolveAsset, now: state.now });
+  const near: Aircraft[] = [];
+  const wearers = new Set<Aircraft>();
+  let store: ModelStore | null = null;
+  let round = 0;
+  let warnedAtMs = Number.NEGATIVE_INFINITY;
+
+  const range = () => RANGES[display.models3dMode];
+
+  /** Those in view first, of these those that have a model already, and the nearest of them. */
+  function choose({ camera }: Scene): void {
+    const view = camera.frustum.computeCullingVolume(camera.positionWC, camera.directionWC, camera.upWC);
+    for (const aircraft of near) {
+      Cartesian3.clone(aircraft.billboard.position, sphere.center);
+      const isOnScreen = view.computeVisibility(sphere) !== Intersect.OUTSIDE;
+      aircraft.modelRank = (isOnScreen ? 0 : 2) + (aircraft.model.isWanted ? 0 : 1);
+    }
+    near.sort(byRank);
+    const { addM } = range();
+    const most = isCockpit() ? Math.min(MOST_IN_COCKPIT, range().most) : range().most;
+    let left = most;
+    for (const aircraft of near) {
+      if (left === 0) break;
+      if (aircraft.distanceM > addM && !aircraft.model.isWanted) continue;
+      aircraft.modelRound = round;
+      left -= 1;
+    }
+    if (near.length > most) warnOfCap(most);
+  }
+
+  function warnOfCap(most: number): void {
+    if (Math.abs(state.now() - warnedAtMs) < CAP_WARNING_PAUSE_MS) return;
+    warnedAtMs = state.now();
+    const { name } = rules;
+    console.warn(
+      `[Data:${name}] ${near.length} planes in 3D range; capped at ${most} (${display.models3dMode}). On-screen planes are prioritized.`,
+    );
+  }
+
+  function release(aircraft: Aircraft): void {
+    // The icon is back in this very frame.
+    if (aircraft.model.isRendering && aircraft.id !== state.trackedId) aircraft.billboard.show = true;
+    aircraft.model.release();
+    wearers.delete(aircraft);
+  }
+
+  /** Where the middle of a model is: on the ground it stands on its wheels. Null while the ground is unknown. */
+  function standingPlace({ id, record, model }: Aircraft, position: Cartesian3): Cartesian3 | null {
+    if (!record.onGround) return position;
+    const groundM = groundSnap.heightFor(state.viewer!, id, position, notGround);
+    if (groundM === null || !Ellipsoid.WGS84.scaleToGeodeticSurface(position, stand)) return null;
+    Ellipsoid.WGS84.geodeticSurfaceNormal(stand, up);
+    Cartesian3.multiplyByScalar(up, groundM + (model.spec?.bellyM ?? 0), up);
+    return Cartesian3.add(stand, up, stand);
+  }
+
+  return Object.freeze({
+    range,
+    release,
+
+    attach(viewer: GlobeViewer): void {
+      const collection = viewer.scene.primitives.add(new PrimitiveCollection()) as PrimitiveCollection;
+      collection.show = false;
+      store = { files, collection };
+    },
+    detach(viewer: GlobeViewer): void {
+      if (!viewer.isDestroyed() && store) viewer.scene.primitives.remove(store.collection);
+      store = null;
+      wearers.clear();
+      near.length = 0;
+    },
+    setShown(shown: boolean): void {
+      if (store) store.collection.show = shown;
+      if (shown) files.giveNewChance();
+    },
+    releaseAll(): void {
+      for (const aircraft of wearers) release(aircraft);
+    },
+
+    isRegimeActive(): boolean {
+      const heightM = state.viewer?.camera.positionCartographic?.height ?? Number.POSITIVE_INFINITY;
+      return display.models3d && heightM < HIGHEST_CAMERA_M;
+    },
+
+    /** Begins a tick: hands out models among the aircraft that were near in the last one. */
+    beginRound(scene: Scene, isActive: boolean): void {
+      round += 1;
+      if (isActive && near.length > 0) choose(scene);
+      near.length = 0;
+      for (const aircraft of wearers) {
+        if (aircraft.modelRound !== round && aircraft.id !== state.trackedId) release(aircraft);
+      }
+    },
+
+    /** Notes an aircraft for the next round, and shows its model if it may have one. False leaves it to the icon. */
+    draw(aircraft: Aircraft, position: Cartesian3, courseDeg: number, alpha: number): boolean {
+      if (aircraft.distanceM > range().keepM || aircraftPresentation.isTr3b(aircraft.id)) return false;
+      near.push(aircraft);
+      if (aircraft.modelRound !== round) return false;
+      const model = prepare(aircraft);
+      const standing = model && standingPlace(aircraft, position);
+      if (!standing) {
+        aircraft.model.hide();
+        return false;
+      }
+      placeModel(model, standing, courseDeg);
+      model.minimumPixelSize = MINIMUM_SIZE_PX;
+      model.scale = aircraft.model.spec!.scale;
+      tint(model, display.irBoost ? Color.WHITE : aircraft.color, display.irBoost ? 1 : alpha);
+      model.show = true;
+      return true;
+    },
+    prepare,
+    standingPlace,
+
+    /** Between two ticks. */
+    move(aircraft: Aircraft, position: Cartesian3): void {
+      const model = aircraft.model.take(display.irBoost);
+      const standing = model && standingPlace(aircraft, position);
+      if (standing) placeModel(model, standing, aircraft.displayCourseDeg ?? 0);
+    },
+    files,
+    getDiagnostics: () => ({ models: wearers.size, near: near.length, files: files.getDiagnostics() }),
+  });
+
+  /** The aircraft's model, as soon as one can be shown. */
+  function prepare(aircraft: Aircraft): Model | null {
+    if (!store) return null;
+    if (aircraft.model.want(look.modelOf(aircraft.record.klass), aircraft.id, store)) {
+      wearers.add(aircraft);
+      onWanted(aircraft);
+    }
+    return aircraft.model.take(display.irBoost);
+  }
+}
+
+const byRank = (a: Aircraft, b: Aircraft) => a.modelRank - b.modelRank || a.distanceM - b.distanceM;
+
+export function placeModel(model: Model, position: Cartesian3, courseDeg: number): void {
+  orientation.heading = radians(courseDeg + HEADING_OFFSET_DEG);
+  Transforms.headingPitchRollToFixedFrame(position, orientation, Ellipsoid.WGS84, undefined, model.modelMatrix);
+}
+
+export function tint(model: Model, color: Color, alpha: number): void {
+  const { red, green, blue, alpha: before } = model.color ?? Color.TRANSPARENT;
+  const isSame = red === color.red && green === color.green && blue === color.blue;
+  if (!isSame || Math.abs(alpha - before) > LEAST_ALPHA_CHANGE) model.color = Color.fromAlpha(color, alpha, tinted);
+}

@@ -1,0 +1,125 @@
+import type { AircraftPresentation } from '../../../overlay/selection/tr3bRegistry.ts';
+import type { Aircraft } from '../fleet/aircraft.ts';
+import type { FleetState } from '../fleet/fleetState.ts';
+import type { MilitaryRegistry } from '../militaryRegistry.ts';
+import { contactLabel, isStale } from '../queries/description.ts';
+import type { FleetTerms } from '../queries/fleetTerms.ts';
+import { isRoutePlausible } from '../routePlausibility.ts';
+import { flightLevelOrFeet, KNOTS_PER_MPS, wholeFeet } from '../units.ts';
+
+export interface FlightsTermsOptions {
+  state: FleetState;
+  aircraftPresentation: AircraftPresentation;
+  militaryRegistry: Pick<MilitaryRegistry, 'isMilitaryIcao'>;
+}
+
+/** What live flights say of an aircraft: its type and its route were looked up, so either may be missing or wrong. */
+export function createFlightsTerms({
+  state,
+  aircraftPresentation: { tr3bTypeLabel, tr3bAircraftClass },
+  militaryRegistry,
+}: FlightsTermsOptions): FleetTerms {
+  const identityOf = ({ id, record }: Aircraft) => ({
+    airline: record.operator,
+    typeName: tr3bTypeLabel(id, record.typeName),
+    typeCode: tr3bTypeLabel(id, record.typeCode),
+  });
+
+  return {
+    cardText(aircraft) {
+      const { id, record } = aircraft;
+      const { airline, typeName, typeCode } = identityOf(aircraft);
+      const knots = Math.round(record.speedMps * KNOTS_PER_MPS);
+      const route = routeOf(aircraft);
+      const isTr3b = tr3bTypeLabel(id) !== null;
+      return lines(
+        [
+          contactLabel(id, record),
+          flightLevelOrFeet(record.altitudeM),
+          record.speedMps ? `${knots} kts` : '',
+          isStale(aircraft, state) ? 'STALE' : '',
+        ],
+        isTr3b ? [typeName] : [airline, typeName || typeCode],
+        [route && `${route.origin.code} → ${route.destination.code}`],
+      );
+    },
+
+    contextProperties(aircraft, { callsign, registration, onGround, altitudeM, velocityMps, track, stale }) {
+      const { airline, typeName, typeCode } = identityOf(aircraft);
+      const route = routeOf(aircraft);
+      return {
+        name: contactLabel(aircraft.id, aircraft.record),
+        operator: airline ?? '',
+        callsign: callsign ?? '',
+        registration: registration ?? '',
+        type: typeName || typeCode || '',
+        altitude: onGround ? 'on ground' : `${wholeFeet(altitudeM).toLocaleString('en-US')} ft`,
+        speed: velocityMps === null ? '' : `${Math.round(velocityMps * KNOTS_PER_MPS)} kt`,
+        heading: track === null ? '' : `${Math.round(track)}°`,
+        route: route ? `${route.origin.code} → ${route.destination.code}` : '',
+        icao24: aircraft.id,
+        status: stale ? 'stale (missed polls)' : 'live',
+      };
+    },
+
+    describe(aircraft) {
+      const route = routeOf(aircraft);
+      return { ...identityOf(aircraft), ...endsOf(route), route: route && structuredClone(route) };
+    },
+    describeNearby({ id, record }) {
+      return {
+        callsign: record.callsign.trim() || null,
+        aircraftClass: tr3bAircraftClass(id, record.klass),
+        altitudeM: record.altitudeM,
+        velocityMps: record.speedMps,
+        track: record.courseDeg,
+      };
+    },
+    describePosition(aircraft) {
+      const { operator: airline, typeName, typeCode, registration } = aircraft.record;
+      return { airline, typeName, typeCode, registration, ...endsOf(routeOf(aircraft)) };
+    },
+    describeDetection: () => ({}),
+    mapAnalystRecord(aircraft) {
+      const { id, record } = aircraft;
+      const { origin, destination } = endsOf(routeOf(aircraft));
+      return {
+        id: contactLabel(id, record),
+        icao24: id,
+        callsign: record.callsign.trim() || null,
+        lat: record.latitude,
+        lon: record.longitude,
+        altitudeM: record.altitudeM,
+        speedMps: record.speedMps,
+        heading: record.courseDeg,
+        verticalRateMps: record.verticalRateMps,
+        onGround: record.onGround,
+        military: militaryRegistry.isMilitaryIcao(id),
+        aircraftClass: tr3bAircraftClass(id, record.klass),
+        originCountry: record.originCountry,
+        operator: record.operator,
+        routeOrigin: origin,
+        routeDestination: destination,
+      };
+    },
+    sourceUnavailable: () => 'OpenSky snapshot unavailable',
+  };
+}
+
+type Route = NonNullable<Aircraft['record']['route']>;
+
+/** Null also when the aircraft can't be on it. */
+function routeOf({ record }: Aircraft): Route | null {
+  const { route, latitude: latDeg, longitude: lonDeg, altitudeM, verticalRateMps } = record;
+  return route && isRoutePlausible({ latDeg, lonDeg, altitudeM, verticalRateMps, ...route }) ? route : null;
+}
+
+function endsOf(route: Route | null) {
+  return { origin: route?.origin.code ?? null, destination: route?.destination.code ?? null };
+}
+
+/** What is empty or missing is left out. */
+function lines(...rows: (string | null | undefined)[][]): string {
+  const texts = rows.map((row) => row.filter(Boolean).join(' · '));
+  return texts.filter(Boolean).join('\n');
+}

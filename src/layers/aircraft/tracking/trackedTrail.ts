@@ -1,0 +1,199 @@
+import { Cartesian3, Color, Material, type Polyline, PolylineCollection } from '@cesium/engine';
+import type { LayerServices } from '../../../data/layerServices.ts';
+import { TRAIL_PICK_PREFIX, type Trail } from '../../../overlay/sprites/trails.ts';
+import type { TrackPoint } from '../contacts.ts';
+import type { Aircraft } from '../fleet/aircraft.ts';
+import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
+import { wrapDeg180 } from '../motion/kinematics.ts';
+import type { TrackedModelView, TrackedMotion } from '../motion/trackedMotion.ts';
+
+const WIDTH_PX = 2.5;
+const MOST_POINTS = 400;
+const HEAD_ALPHA = 0.9;
+const HISTORY_LIMIT_MS = 8_000;
+/** The path is kept so closely that the line never cuts a corner. */
+const STRAIGHT_STEP_MS = 20_000;
+const TURN_STEP_MS = 1_000;
+const TURN_STEP_DEG = 2;
+
+interface TrailPoint {
+  readonly epochMs: number;
+  readonly position: Cartesian3;
+}
+
+export interface TrackedTrailOptions extends Pick<LayerServices, 'trails' | 'geoid' | 'surface'> {
+  state: FleetState;
+  trackedMotion: TrackedMotion;
+  getModelView: () => TrackedModelView | null;
+  /** A CSS colour. */
+  color: string;
+  /** Such as "fl-head-": what the ids of the last stretch begin with. */
+  headName: string;
+  /** Where nothing tells how high the aircraft was. */
+  unknownAltitudeM: number;
+}
+
+export type TrackedTrail = ReturnType<typeof createTrackedTrail>;
+
+let headCount = 0;
+
+/**
+ * The line behind the followed aircraft: what its feed remembers of the flight, and from then on the very path that it
+ * was shown to fly. Its last stretch moves with the aircraft.
+ */
+export function createTrackedTrail({
+  state,
+  trackedMotion,
+  getModelView,
+  trails,
+  geoid,
+  surface: { groundFloor },
+  color,
+  headName,
+  unknownAltitudeM,
+}: TrackedTrailOptions) {
+  const { clock } = state;
+  let points: TrailPoint[] = [];
+  /** So many points belong to the line; the others still lie within the aircraft's model. */
+  let settled = 0;
+  let lastCourseDeg = 0;
+  let isVisible = true;
+  let line: Trail | null = null;
+  let heads: PolylineCollection | null = null;
+  let head: Polyline | null = null;
+  /** Ends with the trail that it was asked for. */
+  let history = new AbortController();
+
+  function start(aircraft: Aircraft): void {
+    const { viewer } = state;
+    if (!viewer) return;
+    clear();
+    const shownMs = clock.shownMs();
+    points = aircraft.track.fixes
+      .filter(({ epochMs, isInvented }) => epochMs <= shownMs && !isInvented)
+      .map(({ epochMs, position }) => ({ epochMs, position: Cartesian3.clone(position) }));
+    lastCourseDeg = aircraft.track.courseDeg;
+    line ??= trails.createTrail(viewer, { color, width: WIDTH_PX });
+    line.setVisible(isVisible);
+    if (!heads) {
+      // First in the list, so that sprites are drawn over it.
+      heads = viewer.scene.primitives.add(new PolylineCollection(), 0) as PolylineCollection;
+    }
+    headCount += 1;
+    head = heads.add({
+      id: `${TRAIL_PICK_PREFIX}${headName}${headCount}`,
+      show: false,
+      width: WIDTH_PX,
+      material: Material.fromType('Color', { color: Color.fromCssColorString(color).withAlpha(HEAD_ALPHA) }),
+    }) as Polyline;
+    void recall(aircraft, Math.min(points[0]?.epochMs ?? shownMs, shownMs), history.signal);
+  }
+
+  /** Puts what the feed remembers before the rest. Without it the trail begins here. */
+  async function recall({ id, record }: Aircraft, untilMs: number, trailEnd: AbortSignal): Promise<void> {
+    const { source } = state.feed;
+    if (!source.getTrack) return;
+    const signal = AbortSignal.any([trailEnd, state.lifetime.signal, AbortSignal.timeout(HISTORY_LIMIT_MS)]);
+    try {
+      const { records } = await source.getTrack(record.sourceReference || id, { signal });
+      const flown = records.filter(({ observedAtMs }) => observedAtMs < untilMs);
+      if (flown.length === 0) return;
+      await geoid.ensureGeoidReady();
+      await groundFloor.resolveGroundFloorCellsBounded(
+        flown.map(({ latitude, longitude }) => ({ lat: latitude, lon: longitude })),
+      );
+      if (trailEnd.aborted || state.lifetime.signal.aborted) return;
+      points = [...place(flown), ...points].slice(-MOST_POINTS);
+      settled = 0;
+    } catch {
+      // The feed doesn't remember.
+    }
+  }
+
+  function place(flown: readonly TrackPoint[]): TrailPoint[] {
+    let heightM = unknownAltitudeM;
+    return flown.map(({ latitude, longitude, baroAltitudeM, observedAtMs }) => {
+      const reportedM = baroAltitudeM === null ? null : baroAltitudeM + geoid.geoidHeight(latitude, longitude);
+      heightM = groundFloor.floorAltitudeM(reportedM, groundFloor.cachedGroundFloor(latitude, longitude)) ?? heightM;
+      return { epochMs: observedAtMs, position: Cartesian3.fromDegrees(longitude, latitude, heightM) };
+    });
+  }
+
+  /** Notes where the aircraft is, when it has gone far enough or turned. */
+  function follow(aircraft: Aircraft, position: Cartesian3): void {
+    const shownMs = clock.shownMs();
+    const last = points.at(-1);
+    const elapsedMs = shownMs - (last?.epochMs ?? Number.NEGATIVE_INFINITY);
+    const hasTurned = Math.abs(wrapDeg180(aircraft.track.courseDeg - lastCourseDeg)) >= TURN_STEP_DEG;
+    if (elapsedMs < (hasTurned ? TURN_STEP_MS : STRAIGHT_STEP_MS)) return;
+    // Nobody looked for a while: the reports in between tell the way.
+    if (last && elapsedMs > 2 * STRAIGHT_STEP_MS) {
+      const missed = aircraft.track.fixes.filter(({ epochMs }) => epochMs > last.epochMs && epochMs < shownMs);
+      points.push(...missed.map(({ epochMs, position: at }) => ({ epochMs, position: Cartesian3.clone(at) })));
+    }
+    points.push({ epochMs: shownMs, position: Cartesian3.clone(position) });
+    lastCourseDeg = aircraft.track.courseDeg;
+    const surplus = points.length - MOST_POINTS;
+    if (surplus > 0) {
+      points.splice(0, surplus);
+      settled = 0;
+    }
+  }
+
+  function update(): void {
+    const aircraft = trackedAircraft(state);
+    const position = trackedMotion.trackedDisplayCached();
+    if (!aircraft || !position || !head || trackedMotion.isTrackWarmingUp()) {
+      if (head) head.show = false;
+      return;
+    }
+    follow(aircraft, position);
+    const model = getModelView();
+    const outside = model ? countOutside(points, model) : points.length;
+    if (outside !== settled) {
+      settled = outside;
+      line?.setPositions(points.slice(0, settled).map(({ position: at }) => at));
+    }
+    const from = points[settled - 1]?.position;
+    const to = trackedMotion.trackedTrailCached() ?? position;
+    head.show = isVisible && from !== undefined && Cartesian3.distanceSquared(from, to) > 1;
+    if (head.show) head.positions = [from!, Cartesian3.clone(to)];
+  }
+
+  function clear(): void {
+    history.abort();
+    history = new AbortController();
+    points = [];
+    settled = 0;
+    line?.clear();
+    if (heads && !heads.isDestroyed()) heads.removeAll();
+    head = null;
+  }
+
+  return Object.freeze({
+    start,
+    /** In every frame. */
+    update,
+    clear,
+    setVisible(visible: boolean): void {
+      isVisible = visible;
+      line?.setVisible(visible);
+    },
+    destroy(): void {
+      clear();
+      line?.destroy();
+      line = null;
+      const { viewer } = state;
+      if (heads && viewer && !viewer.isDestroyed()) viewer.scene.primitives.remove(heads);
+      heads = null;
+    },
+    getDiagnostics: () => ({ points: points.length, settled }),
+  });
+}
+
+/** Without the newest points that lie within the model, which the line would otherwise pierce. */
+function countOutside(points: readonly TrailPoint[], { center, radiusM }: TrackedModelView): number {
+  let count = points.length;
+  while (count > 0 && Cartesian3.distance(points[count - 1]!.position, center) < radiusM) count -= 1;
+  return count;
+}

@@ -1,0 +1,15 @@
+/** The units that pilots use. */
+
+const FEET_PER_METRE = 3.28084;
+export const KNOTS_PER_MPS = 1.944;
+/** From here up, heights are told as flight levels. */
+const TRANSITION_FT = 18_000;
+
+export function wholeFeet(metres: number): number {
+  return Math.round(metres * FEET_PER_METRE);
+}
+
+export function flightLevelOrFeet(metres: number): string {
+  const feet = wholeFeet(metres);
+  return feet >= TRANSITION_FT ? `FL${Math.round(feet / 100)}` : `${feet} ft`;
+}
