@@ -25,10 +25,9 @@ test('the followed aircraft has one place in each frame, and others give way to 
   apply(snapshot(nowMs - 5_000, [contact({ id: 'abc123', positionTimeMs: nowMs - 6_000 })]));
   let model: TrackedModelView | null = null;
   const tracked = createTrackedMotion({ state, motion, getModelView: () => model, iconSizePx: () => 30 });
-  expect([tracked.trackedDisplayPosition(), tracked.isTrackWarmingUp()]).toEqual([null, false]);
+  expect(tracked.trackedDisplayPosition()).toBeNull();
 
   state.trackedId = 'abc123';
-  expect(tracked.isTrackWarmingUp()).toBe(true);
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(15.6, 48, 60_000) });
   viewer.scene.render();
   const first = Cartesian3.clone(tracked.trackedDisplayPosition()!);

@@ -3,7 +3,6 @@ import { frameNumberOf } from '../../../engine/frames.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { trackedModelScaleForPixelCap } from '../../../overlay/selection/trackedCamera.ts';
 import { clearFocusTarget, publishFocusTargetFromCachedPosition } from '../../../overlay/sprites/focusTarget.ts';
-import type { Aircraft } from '../fleet/aircraft.ts';
 import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
 import type { FleetMotion } from './fleetMotion.ts';
 
@@ -112,12 +111,6 @@ export function createTrackedMotion({ state, motion, getModelView, iconSizePx }:
       const stepS = clamp((nowMs - (turnedAtMs ?? nowMs)) / 1000, 0, LARGEST_STEP_S);
       turnedAtMs = nowMs;
       return motion.turnDisplayCourse(aircraft, stepS);
-    },
-
-    /** The aircraft is so new that the moment that is shown lies before its first report: there is no trail yet. */
-    isTrackWarmingUp(): boolean {
-      const aircraft: Aircraft | null = trackedAircraft(state);
-      return aircraft !== null && !((aircraft.track.fixes[0]?.epochMs ?? Number.POSITIVE_INFINITY) <= clock.shownMs());
     },
 
     resetTrackedDisplay(): void {

@@ -143,7 +143,7 @@ export function createTrackedTrail({
   function update(): void {
     const aircraft = trackedAircraft(state);
     const position = trackedMotion.trackedDisplayCached();
-    if (!aircraft || !position || !head || trackedMotion.isTrackWarmingUp()) {
+    if (!aircraft || !position || !head) {
       if (head) head.show = false;
       return;
     }
