@@ -12,12 +12,13 @@ const MATERIALS = {
   skin: [0.93, 0.94, 0.96, 1],
   metal: [0.55, 0.58, 0.63, 1],
   glass: [0.1, 0.13, 0.18, 1],
+  rim: [0.05, 0.09, 0.14, 1],
   rotor: [0.6, 0.63, 0.68, 0.16],
 };
 
 /** Triangles by material. */
 class Shape {
-  parts = Object.fromEntries(Object.keys(MATERIALS).map((name) => [name, { points: [], triangles: [] }]));
+  parts = Object.fromEntries(['skin', 'metal', 'glass', 'rotor'].map((name) => [name, { points: [], triangles: [] }]));
 
   /** Skins rings of equally many points, one after the other, and closes both ends. */
   loft(rings, material = 'skin') {
@@ -221,8 +222,8 @@ function airliner({ length, span, height, radius, axis, tail }) {
     sweep: length * 0.115,
   });
   shape.engines({
-    x: -length * 0.125,
-    y: axis - radius * 1.05,
+    x: -length * 0.1,
+    y: axis - radius * 0.98,
     z: span * 0.165,
     radius: radius * 0.52,
     length: length * 0.095,
@@ -526,8 +527,8 @@ function drawOut({ parts }, radius, belly) {
   }
 }
 
-/** Corners that are nearly flat are shaded as one surface. */
-function shade({ points, triangles }) {
+/** Corners that are nearly flat are shaded as one surface; `leastCosine` says how nearly. */
+function shade({ points, triangles }, leastCosine = 0.6) {
   const normals = triangles.map(([a, b, c]) => {
     const [u, v] = [b, c].map((corner) => points[corner].map((value, axis) => value - points[a][axis]));
     const normal = [u[1] * v[2] - u[2] * v[1], u[2] * v[0] - u[0] * v[2], u[0] * v[1] - u[1] * v[0]];
@@ -547,7 +548,7 @@ function shade({ points, triangles }) {
       const near = faces
         .get(corner)
         .map((each) => normals[each])
-        .filter((each) => each.reduce((sum, value, axis) => sum + value * own[axis], 0) > 0.6);
+        .filter((each) => each.reduce((sum, value, axis) => sum + value * own[axis], 0) > leastCosine);
       const sum = [0, 1, 2].map((axis) => near.reduce((total, each) => total + each[axis], 0));
       const normal = sum.map((value) => Math.round((127 * value) / hypot(...sum)));
       const key = `${corner}|${normal}`;
@@ -581,9 +582,13 @@ function toGlb(name, { parts }) {
     offset += padded.length;
     return accessors.push({ bufferView: bufferViews.length - 1, ...accessor }) - 1;
   };
-  const used = Object.entries(parts).filter(([, part]) => part.triangles.length > 0);
-  const primitives = used.map(([, part], material) => {
-    const { positions, normals, indices } = shade(part);
+  const hull = shade(parts.skin, -1);
+  const surfaces = Object.entries(parts)
+    .filter(([, { triangles }]) => triangles.length > 0)
+    .map(([material, part]) => ({ material, ...shade(part) }));
+  // Once more, inside out: the page widens it by a pixel, so that the aircraft gets a dark rim.
+  surfaces.push({ ...hull, material: 'rim', indices: hull.indices.toReversed() });
+  const primitives = surfaces.map(({ material, positions, normals, indices }, index) => {
     const floats = new Float32Array(positions);
     const count = floats.length / 3;
     const bound = (pick) =>
@@ -598,9 +603,17 @@ function toGlb(name, { parts }) {
           max: bound(Math.max),
         }),
         NORMAL: add(Int8Array.from(normals), 34962, { componentType: 5120, normalized: true, count, type: 'VEC3' }, 4),
+        ...(material === 'rim' && {
+          TEXCOORD_0: add(
+            Uint8Array.from({ length: count * 4 }, (_, i) => (i % 4 === 0 ? 255 : 0)),
+            34962,
+            { componentType: 5121, normalized: true, count, type: 'VEC2' },
+            4,
+          ),
+        }),
       },
       indices: add(new Uint16Array(indices), 34963, { componentType: 5123, count: indices.length, type: 'SCALAR' }),
-      material,
+      material: index,
     };
   });
   const gltf = {
@@ -611,10 +624,10 @@ function toGlb(name, { parts }) {
     scenes: [{ nodes: [0] }],
     nodes: [{ mesh: 0, name }],
     meshes: [{ primitives }],
-    materials: used.map(([material]) => ({
+    materials: surfaces.map(({ material }) => ({
       name: material,
       pbrMetallicRoughness: { baseColorFactor: MATERIALS[material], metallicFactor: 0, roughnessFactor: 0.6 },
-      doubleSided: true,
+      doubleSided: material !== 'rim',
       ...(MATERIALS[material][3] < 1 && { alphaMode: 'BLEND' }),
     })),
     buffers: [{ byteLength: offset }],

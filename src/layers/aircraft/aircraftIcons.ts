@@ -28,12 +28,12 @@ function pods(x: number, top: number, width: number, length: number, rounding = 
 }
 
 /** White, so that the billboard's colour alone tints it; the thin dark edge keeps it legible over snow and cloud. */
-function silhouette(shapes: string, { edgeAlpha = 0.32, edgeWidth = 1.4 } = {}): string {
+function silhouette(shapes: string, { edgeAlpha = 0.6, edgeWidth = 2.2 } = {}): string {
   const edge = `stroke="#000" stroke-opacity="${edgeAlpha}" stroke-width="${edgeWidth}" stroke-linejoin="round"`;
   return `<g fill="#fff" ${edge}>${shapes}</g>`;
 }
 
-const WIDE_EDGE = { edgeAlpha: 0.38, edgeWidth: 2 };
+const WIDE_EDGE = { edgeAlpha: 0.65, edgeWidth: 2.8 };
 
 const AIRCRAFT_ICON_PATHS: Readonly<Record<AircraftIconKind, string>> = {
   airliner: silhouette(

@@ -16,6 +16,18 @@ void fragmentMain(FragmentInput fsInput, inout czm_modelMaterial material) {
   material.diffuse *= 0.66 + 0.24 * dot(normal, up) + 0.14 * abs(normal.z);
 }`;
 
+/**
+ * Like the icons, models are pale with a dark rim, so that they are seen on snow and sea. It is a second hull inside out,
+ * which the file marks by its texture coordinates; here it gets its width on the screen.
+ */
+const RIM = `
+void vertexMain(VertexInput vsInput, inout czm_modelVertexOutput vsOutput) {
+  float rim = vsInput.attributes.texCoord_0.x;
+  if (rim == 0.0) return;
+  float metres = czm_metersPerPixel(czm_modelView * vec4(vsOutput.positionMC, 1.0));
+  vsOutput.positionMC += vsInput.attributes.normalMC * metres / length(czm_model[0].xyz);
+}`;
+
 interface ModelFile {
   /** It has been loaded once, so the engine answers from its memory. */
   isProven: boolean;
@@ -86,11 +98,11 @@ let infrared: CustomShader | undefined;
 export function dressModel(model: Model, isHot: boolean): void {
   const lightingModel = LightingModel.UNLIT;
   if (isHot) {
-    infrared ??= new CustomShader({ lightingModel });
+    infrared ??= new CustomShader({ lightingModel, vertexShaderText: RIM });
     model.customShader = infrared;
     model.colorBlendMode = ColorBlendMode.REPLACE;
   } else {
-    skylight ??= new CustomShader({ lightingModel, fragmentShaderText: SKYLIGHT });
+    skylight ??= new CustomShader({ lightingModel, vertexShaderText: RIM, fragmentShaderText: SKYLIGHT });
     model.customShader = skylight;
     model.colorBlendMode = ColorBlendMode.HIGHLIGHT;
   }

@@ -41,7 +41,7 @@ export type TrackedMotion = ReturnType<typeof createTrackedMotion>;
  * other icons give way to.
  */
 export function createTrackedMotion({ state, motion, getModelView, iconSizePx }: TrackedMotionOptions) {
-  const { rules, clock } = state;
+  const { rules } = state;
   const position = new Cartesian3();
   /** Whose position it is; null when there is none. */
   let cachedId: string | null = null;
