@@ -1,10 +1,18 @@
-import { ArcGisMapServerImageryProvider, CesiumWidget, ImageryLayer } from '@cesium/engine';
+import {
+  ArcGisMapServerImageryProvider,
+  CesiumTerrainProvider,
+  CesiumWidget,
+  ImageryLayer,
+  Terrain,
+} from '@cesium/engine';
+import '@cesium/engine/Source/Widget/CesiumWidget.css';
 import { flyInToStartView } from '../../src/app/start/startView.ts';
 
-// The floor for the page's start: the same engine, imagery and opening view with nothing around them.
-const address = new URLSearchParams(location.search).get('imagery')!;
+// The floor for the page's start: the same engine, imagery, terrain and opening view with nothing around them.
+const addresses = new URLSearchParams(location.search);
 const viewer = new CesiumWidget('globe', {
-  baseLayer: ImageryLayer.fromProviderAsync(ArcGisMapServerImageryProvider.fromUrl(address), {}),
+  baseLayer: ImageryLayer.fromProviderAsync(ArcGisMapServerImageryProvider.fromUrl(addresses.get('imagery')!), {}),
+  terrain: new Terrain(CesiumTerrainProvider.fromUrl(addresses.get('terrain')!)),
 });
 flyInToStartView(viewer);
 Object.assign(window, { __zelmora: { viewer } });

@@ -13,8 +13,9 @@ const ROUNDS = 5;
 
 const journey = await startJourney();
 try {
-  const imagery = encodeURIComponent(journey.world.settings.ZLM_ESRI_IMAGERY_URL ?? '');
-  const pages = { 'the page': '/', 'the engine alone': `/bench/bareGlobe.html?imagery=${imagery}` };
+  const { ZLM_ESRI_IMAGERY_URL: imagery = '', ZLM_TERRAIN_URL: terrain = '' } = journey.world.settings;
+  const bare = `/bench/bareGlobe.html?${new URLSearchParams({ imagery, terrain })}`;
+  const pages = { 'the page': '/', 'the engine alone': bare };
   const times: Record<string, number[]> = Object.fromEntries(Object.keys(pages).map((name) => [name, []]));
   for (let round = 0; round <= ROUNDS; round++) {
     for (const [name, address] of Object.entries(pages)) {
@@ -24,11 +25,11 @@ try {
       if (round > 0) times[name]!.push(ms); // the first round draws the simulated Earth
     }
   }
-  const [whole, bare] = Object.values(times).map((all) => all.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!);
+  const [whole, floor] = Object.values(times).map((all) => all.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!);
   console.log('From opening to the first frame with all tiles loaded (median):');
   console.log(`  the page          ${whole!.toFixed(0)} ms`);
-  console.log(`  the engine alone  ${bare!.toFixed(0)} ms`);
-  console.log(`  ratio             ${(whole! / bare!).toFixed(2)}`);
+  console.log(`  the engine alone  ${floor!.toFixed(0)} ms`);
+  console.log(`  ratio             ${(whole! / floor!).toFixed(2)}`);
 } finally {
   await journey.end();
 }
