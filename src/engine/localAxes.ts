@@ -1,14 +1,20 @@
 import { Cartesian3, Ellipsoid } from '@cesium/engine';
 
-const scratchUp = new Cartesian3();
+const { x: RX, y: RY, z: RZ } = Ellipsoid.WGS84.oneOverRadiiSquared;
 
 /** East and north at a place on or above the ground. At the poles any direction may be east. */
-export function localAxes(position: Cartesian3, east: Cartesian3, north: Cartesian3): void {
-  const up = Ellipsoid.WGS84.geodeticSurfaceNormal(position, scratchUp) ?? Cartesian3.UNIT_Z;
-  const length = Math.hypot(position.x, position.y);
-  if (length > 1) Cartesian3.fromElements(-position.y / length, position.x / length, 0, east);
-  else Cartesian3.clone(Cartesian3.UNIT_Y, east);
-  Cartesian3.cross(up, east, north);
+export function localAxes({ x, y, z }: Cartesian3, east: Cartesian3, north: Cartesian3): void {
+  const length = Math.sqrt(x * x + y * y);
+  const isPole = length <= 1;
+  east.x = isPole ? 0 : -y / length;
+  east.y = isPole ? 1 : x / length;
+  east.z = 0;
+  // Up and east at right angles; written out, since it runs for every icon.
+  const [ux, uy, uz] = [x * RX, y * RY, z * RZ];
+  const scale = 1 / Math.sqrt(ux * ux + uy * uy + uz * uz);
+  north.x = -uz * east.y * scale;
+  north.y = uz * east.x * scale;
+  north.z = (ux * east.y - uy * east.x) * scale;
 }
 
 const scratchOffset = new Cartesian3();

@@ -8,6 +8,9 @@ import { radians } from '../../lib/flatEarth.ts';
 
 type Scene = GlobeViewer['scene'];
 
+/** Where the camera is, and how it is turned. */
+export type ViewAxes = Readonly<Pick<Scene['camera'], 'positionWC' | 'directionWC' | 'upWC' | 'rightWC'>>;
+
 /** Flying almost straight towards the camera or away from it, a thing points nowhere on the screen. */
 const LEAST_SIDEWAYS = 2.5e-4;
 const PROBE_M = 30;
@@ -25,7 +28,7 @@ const windowTo = new Cartesian2();
 
 /** The rotation of a sprite whose picture points up, so that it points along its course; the fallback when it can't. */
 export function screenRotationForCourse(
-  { camera }: Scene,
+  { camera }: { readonly camera: ViewAxes },
   position: Cartesian3 | null | undefined,
   courseDeg: number,
   fallback: number,

@@ -185,7 +185,12 @@ export function createFleetModels({
       if (standing) placeModel(model, standing, aircraft.displayCourseDeg ?? 0);
     },
     files,
-    getDiagnostics: () => ({ models: wearers.size, near: near.length, files: files.getDiagnostics() }),
+    getDiagnostics: () => ({
+      shown: [...wearers].filter(({ model }) => model.isRendering).length,
+      wanted: wearers.size,
+      near: near.length,
+      files: files.getDiagnostics(),
+    }),
   });
 
   /** The aircraft's model, as soon as one can be shown. */

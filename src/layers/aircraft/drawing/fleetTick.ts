@@ -1,12 +1,13 @@
-import { Cartesian3, Math as CesiumMath } from '@cesium/engine';
+import { Cartesian3 } from '@cesium/engine';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { clamp } from '../../../lib/clamp.ts';
 import {
   applyAircraftBillboardTreatment,
   type BillboardTreatment,
 } from '../../../overlay/sprites/aircraftRecession.ts';
 import { focusNowMs } from '../../../overlay/sprites/focusClock.ts';
 import { type FocusTarget, getFocusTarget } from '../../../overlay/sprites/focusTarget.ts';
-import { screenRotationForCourse } from '../../../overlay/sprites/screenRotation.ts';
+import { screenRotationForCourse, type ViewAxes } from '../../../overlay/sprites/screenRotation.ts';
 import { advanceProjectedSpriteFocus, nearFarScalarValueAtDistance } from '../../../overlay/sprites/spriteFocus.ts';
 import { cameraHorizonOccluder, cameraPoseSignature } from '../../../overlay/sprites/spritePass.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
@@ -17,14 +18,13 @@ import { type FleetIcons, ICON_SIZE_PX } from './fleetIcons.ts';
 import type { FleetModels } from './fleetModels.ts';
 
 const SHORTEST_PAUSE_MS = 80;
-const LONGEST_STEP_S = 0.25;
 const FIRST_STEP_S = 0.08;
-/** Icons are turned at least so often; a resting camera sees them turn slowly. */
-const ROTATION_PAUSE_MS = 1_000;
 const LEAST_ROTATION_RAD = 0.002;
-const LEAST_MOVE_M = 1;
-/** As a share of the distance to the camera: a twentieth of a pixel. Each icon that is moved costs the engine time. */
-const LEAST_MOVE_RATIO = 5e-5;
+/** As a share of the distance to the camera: a twentieth of a pixel. Until it has gone so far, an aircraft rests. */
+const UNSEEN_MOVE = 5e-5;
+const LONGEST_REST_MS = 3_000;
+/** Nearer ones never rest, as models are handed out among them in every tick. */
+const RESTS_BEYOND_M = 500_000;
 /** Aircraft so near are moved with every frame: in steps they would be seen to stutter. */
 const SMOOTH_WITHIN_M = 50_000;
 const STALE_ALPHA = 0.45;
@@ -52,12 +52,15 @@ const place = new Cartesian3();
  */
 export function createFleetTick({ state, motion, icons, models, cockpit }: FleetTickOptions) {
   const { fleet, clock } = state;
-  let tickedAtMs: number | null = null;
-  let turnedAtMs = 0;
-  let turnedFor = '';
+  let tickedAtMs = Number.NEGATIVE_INFINITY;
+  let seenFrom = '';
   /** Icons that give way to the followed aircraft, or are on their way back. */
   let dimmed = 0;
   const close: Aircraft[] = [];
+  /** Spreads the work of a resting view over its ticks. */
+  let turnInLine = 0;
+  // The engine's camera works out its axes anew at each question.
+  const view: { camera: ViewAxes } = { camera: { positionWC: place, directionWC: place, upWC: place, rightWC: place } };
 
   const treatment: BillboardTreatment = {
     billboard: undefined as unknown as Aircraft['billboard'],
@@ -73,24 +76,22 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
     const scene = state.viewer?.scene;
     if (!scene || !icons.isShown()) return;
     const nowMs = focusNowMs(state.now());
-    const elapsedMs = tickedAtMs === null ? null : nowMs - tickedAtMs;
-    if (elapsedMs !== null && elapsedMs >= 0 && elapsedMs < SHORTEST_PAUSE_MS) {
+    const elapsedMs = nowMs - tickedAtMs;
+    if (elapsedMs >= 0 && elapsedMs < SHORTEST_PAUSE_MS) {
       moveClose();
       return;
     }
     tickedAtMs = nowMs;
-    const stepS = elapsedMs === null ? FIRST_STEP_S : Math.min(LONGEST_STEP_S, Math.max(0, elapsedMs / 1000));
-    drawFleet(scene, nowMs, stepS);
+    drawFleet(scene, nowMs);
   }
 
-  function drawFleet(scene: Scene, nowMs: number, stepS: number): void {
+  function drawFleet(scene: Scene, nowMs: number): void {
     const { camera } = scene;
     const pose = cameraPoseSignature(camera);
-    const isTurning = pose !== turnedFor || !(Math.abs(nowMs - turnedAtMs) < ROTATION_PAUSE_MS);
-    if (isTurning) {
-      turnedFor = pose;
-      turnedAtMs = nowMs;
-    }
+    const hasMoved = pose !== seenFrom;
+    seenFrom = pose;
+    const { positionWC, directionWC, upWC, rightWC } = camera;
+    view.camera = { positionWC, directionWC, upWC, rightWC };
     const horizon = cameraHorizonOccluder(camera);
     const target = getFocusTarget();
     const isDimming = target !== null || dimmed > 0;
@@ -104,35 +105,52 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
     if (cockpit.isActive()) cockpit.refresh().forEach(icons.present);
 
     for (const aircraft of fleet.values()) {
-      if (aircraft.id === state.trackedId) continue;
+      const isResting = nowMs < aircraft.restsUntilMs;
+      if ((isResting && !hasMoved && !isDimming) || aircraft.id === state.trackedId) continue;
       const { billboard } = aircraft;
-      const isPlaced = motion.displayPosition(aircraft, place, shownMs) !== null;
-      const distanceM = Cartesian3.distance(camera.positionWC, isPlaced ? place : billboard.position);
+      // The setter copies, and does nothing when the place is the same.
+      if (!isResting && motion.displayPosition(aircraft, place, shownMs)) billboard.position = place;
+      const { position } = billboard;
+      const isHidden = !horizon.isPointVisible(aircraft.cullPosition ?? position);
+      if (isHidden) hide(aircraft);
+      if (isHidden && isResting) continue;
+      const distanceM = Cartesian3.distance(positionWC, position);
       aircraft.distanceM = distanceM;
-      if (isPlaced) moveTo(billboard, distanceM);
+      if (!isResting) rest(aircraft, nowMs);
+      if (isHidden) continue;
 
-      if (!horizon.isPointVisible(aircraft.cullPosition ?? billboard.position)) {
-        hide(aircraft);
-        continue;
-      }
+      if (!isResting) turnNose(aircraft, nowMs);
       const sizePx =
         ICON_SIZE_PX * billboard.scale * nearFarScalarValueAtDistance(billboard.scaleByDistance, distanceM);
       treatment.focusFactor = isDimming ? focusFactor(aircraft, scene, nowMs, target, sizePx / 2) : 1;
       const alpha = treat(aircraft);
-      const courseDeg = motion.turnDisplayCourse(aircraft, stepS);
       if (distanceM < SMOOTH_WITHIN_M) close.push(aircraft);
-      if (isModelling && isPlaced && models.draw(aircraft, place, courseDeg, alpha)) {
+      if (isModelling && models.draw(aircraft, position, aircraft.displayCourseDeg ?? 0, alpha)) {
         if (billboard.show) billboard.show = false;
         continue;
       }
-      const hasAppeared = !billboard.show;
-      if (hasAppeared) billboard.show = true;
+      if (!billboard.show) billboard.show = true;
       if (!aircraft.isDrawnFar) {
         sharpen(aircraft, sizePx * density);
-        if (isTurning || hasAppeared) turn(billboard, scene, courseDeg);
+        turn(billboard, view, aircraft.displayCourseDeg ?? 0);
       }
       if (aircraft.pictureUrl !== billboard.image) icons.showPicture(aircraft);
     }
+  }
+
+  /** As long as nobody can see it move. */
+  function rest(aircraft: Aircraft, nowMs: number): void {
+    const { distanceM, track } = aircraft;
+    turnInLine = (turnInLine + 5) % 16;
+    const unseenMs = (1000 * distanceM * UNSEEN_MOVE) / Math.max(1, track.speedMps);
+    const restMs = Math.min(LONGEST_REST_MS, unseenMs) * (0.5 + turnInLine / 32);
+    aircraft.restsUntilMs = distanceM < RESTS_BEYOND_M ? 0 : nowMs + restMs;
+  }
+
+  function turnNose(aircraft: Aircraft, nowMs: number): void {
+    const stepS = clamp((nowMs - aircraft.turnedAtMs) / 1000, FIRST_STEP_S, LONGEST_REST_MS / 1000);
+    aircraft.turnedAtMs = nowMs;
+    motion.turnDisplayCourse(aircraft, stepS);
   }
 
   function moveClose(): void {
@@ -140,7 +158,7 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
     for (const aircraft of close) {
       if (aircraft.id === state.trackedId || !motion.displayPosition(aircraft, place, shownMs)) continue;
       if (aircraft.model.isRendering) models.move(aircraft, place);
-      else moveTo(aircraft.billboard, aircraft.distanceM);
+      else aircraft.billboard.position = place;
     }
   }
 
@@ -184,14 +202,14 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
 
   return Object.freeze({
     tick,
-    /** Turns all icons with the next tick. */
+    /** The next tick looks at every aircraft. */
     requestRotationPass(): void {
-      turnedFor = '';
+      seenFrom = '';
     },
     /** The next frame has its tick, however short ago the last one was. */
     hurry(): void {
-      turnedFor = '';
-      tickedAtMs = null;
+      seenFrom = '';
+      tickedAtMs = Number.NEGATIVE_INFINITY;
     },
   });
 }
@@ -203,13 +221,8 @@ function hide(aircraft: Aircraft): void {
   if (aircraft.model.isRendering) aircraft.model.hide();
 }
 
-function moveTo(billboard: Aircraft['billboard'], distanceM: number): void {
-  const leastM = Math.max(LEAST_MOVE_M, distanceM * LEAST_MOVE_RATIO);
-  if (Cartesian3.distanceSquared(billboard.position, place) > leastM * leastM) billboard.position = place;
-}
-
-function turn(billboard: Aircraft['billboard'], scene: Scene, courseDeg: number): void {
-  const rotation = screenRotationForCourse(scene, billboard.position, courseDeg, billboard.rotation);
-  const change = CesiumMath.negativePiToPi(rotation - billboard.rotation);
-  if (Math.abs(change) > LEAST_ROTATION_RAD) billboard.rotation = rotation;
+function turn(billboard: Aircraft['billboard'], scene: { readonly camera: ViewAxes }, courseDeg: number): void {
+  const before = billboard.rotation;
+  const rotation = screenRotationForCourse(scene, billboard.position, courseDeg, before);
+  if (Math.abs(rotation - before) > LEAST_ROTATION_RAD) billboard.rotation = rotation;
 }

@@ -79,6 +79,11 @@ export interface Aircraft {
   /** By how much it has shrunk towards the horizon. */
   recession: number;
 
+  // By the browser's clock.
+  /** It moves so little on the screen that nothing needs to be done before. */
+  restsUntilMs: number;
+  turnedAtMs: number;
+
   /** From the camera, at the last tick. */
   distanceM: number;
   /** Near the camera a 3D model takes the icon's place. */
@@ -99,6 +104,8 @@ export function undrawn() {
     color: Color.WHITE,
     iconScale: 1,
     recession: 1,
+    restsUntilMs: 0,
+    turnedAtMs: 0,
     distanceM: Number.POSITIVE_INFINITY,
     model: new AircraftModel(),
     modelRound: 0,
