@@ -8,6 +8,7 @@ import { overpass } from './overpass.ts';
 import { regionalBrief } from './regionalBrief.ts';
 import { terrainHeights } from './terrainHeights.ts';
 import { tilesToken } from './tilesToken.ts';
+import { voiceSignIn } from './voiceSignIn.ts';
 
 /** Every feed of the server, one line each. */
 export const FEEDS: readonly Feed[] = [
@@ -17,6 +18,7 @@ export const FEEDS: readonly Feed[] = [
   regionalBrief,
   hudSummary,
   tilesToken,
+  voiceSignIn,
   flights,
   military,
   adsbdb,

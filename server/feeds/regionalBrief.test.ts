@@ -12,12 +12,22 @@ const folder = join(tmpdir(), `zelmora-packs-${process.pid}`);
 
 const square = (west: number, south: number, size: number) => [west, south, size, 0, 0, size, -size, 0];
 
-/** Elmland lies at 0–4° E and N, its province Ash in the west, with a lake cut out; the seas pack is missing. */
+/**
+ * Elmland lies at 0–4° E and N, its province Ash in the west, with a lake cut out and round a tiny country of its own.
+ * The seas pack is missing.
+ */
 beforeAll(async () => {
   await mkdir(folder, { recursive: true });
   const write = (name: string, pack: unknown) => writeFile(join(folder, `${name}.json`), JSON.stringify(pack));
   const elmland = { name: 'Elmland', country: 'Elmland', iso2: '-99', type: 'Country' };
-  await write('countries', { meta: { decimals: 1 }, features: [{ ...elmland, polygons: [[square(0, 0, 40)]] }] });
+  const abbey = { name: 'Abbey', country: 'Abbey', type: 'Country' };
+  await write('countries', {
+    meta: { decimals: 1 },
+    features: [
+      { ...elmland, polygons: [[square(0, 0, 40)]] },
+      { ...abbey, polygons: [[square(15, 15, 1)]] },
+    ],
+  });
   const ash = { name: 'Eschen', nameEn: 'Ash', country: 'Elmland', type: 'Province', amb: ['ash'] };
   await write('states_provinces', {
     meta: { decimals: 1 },
@@ -129,6 +139,7 @@ test('one broken section leaves the others alone', async () => {
 test.each([
   ['in a hole of the province', 0.6, 0.6, 'Elmland'],
   ['beside the province', 3, 3, 'Elmland'],
+  ['in a country within the province', 1.55, 1.55, 'Abbey'],
   ['at sea, without the pack of seas', -10, 0, undefined],
 ])('%s it names what is known', async (_, latitude, longitude, label) => {
   const { place, newsStatus } = await setUp().brief(latitude, longitude);

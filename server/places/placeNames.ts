@@ -51,9 +51,12 @@ async function readOutlines(folder: string) {
 }
 
 function nameOf({ countries, states, counties, seas, regions }: Outlines, point: Point): NamedPlace | null {
-  const country = smallestAt(countries, point)?.feature;
-  const state = smallestAt(states, point);
+  const around = smallestAt(countries, point);
+  const country = around?.feature;
+  let state = smallestAt(states, point);
   if (!country && !state) return nameOfSea(smallestAt(seas, point)?.feature);
+  // The Vatican lies in Rome, but belongs to no province of Italy.
+  if (around && state && state.areaKm2 > around.areaKm2 * 1.01) state = undefined;
 
   const countryName = readCountryName(country ?? state!.feature);
   if (!state) {
