@@ -27,4 +27,6 @@ try {
     line.textContent = `Error: ${describeStartError(error)}`;
     line.style.color = '#ff4444';
   }
+  // Nothing behind the loading screen works now, so no key should reach it either.
+  for (const region of document.querySelectorAll<HTMLElement>('body > :not(#loading-screen)')) region.inert = true;
 }

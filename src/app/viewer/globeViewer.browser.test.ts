@@ -167,3 +167,12 @@ test('leaves nothing running, also when destroyed during flights and loads', asy
   expect(document.head.querySelectorAll('style')).toHaveLength(sheets);
   expect(document.querySelectorAll('canvas')).toHaveLength(1);
 });
+
+test('says what to do when the browser draws no 3D graphics, and leaves nothing behind', () => {
+  const container = document.createElement('div');
+  vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue(null);
+  expect(() => createGlobeViewer({ container, creditContainer: document.createElement('div') })).toThrow(
+    /hardware acceleration/,
+  );
+  expect(container.childElementCount).toBe(0);
+});

@@ -1,4 +1,4 @@
-import { CesiumWidget, Clock, ClockStep, CreditDisplay, type ImageryLayer } from '@cesium/engine';
+import { CesiumWidget, Clock, ClockStep, CreditDisplay, type ImageryLayer, RuntimeError } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { limitImageryRequests } from '../../engine/tileRequests.ts';
 import { applyFogRule } from './fogRule.ts';
@@ -17,7 +17,7 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
   const styleSheets = new Set(document.head.querySelectorAll('style'));
   // Ion's logo appears with ion's data only.
   (CreditDisplay as { cesiumCredit: unknown }).cesiumCredit = undefined;
-  const viewer = new CesiumWidget(container, {
+  const viewer = openWidget(container, {
     baseLayer: false,
     creditContainer,
     creditViewport: document.body,
@@ -51,6 +51,19 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
   } catch (error) {
     viewer.destroy();
     throw error;
+  }
+}
+
+function openWidget(container: HTMLElement, options: ConstructorParameters<typeof CesiumWidget>[1]): CesiumWidget {
+  try {
+    return new CesiumWidget(container, options);
+  } catch (cause) {
+    container.replaceChildren();
+    if (!(cause instanceof RuntimeError && /WebGL/.test(cause.message))) throw cause;
+    throw new Error(
+      'This browser draws no 3D graphics (WebGL). Switch on hardware acceleration in its settings, or try another browser.',
+      { cause },
+    );
   }
 }
 

@@ -36,6 +36,7 @@ class Controller {
 }
 
 const onError = vi.fn();
+const onTrouble = vi.fn();
 const claimSelection = vi.fn();
 let controller: Controller;
 let controls: MapSourceControls;
@@ -47,7 +48,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   document.body.innerHTML = markup;
   controller = new Controller();
-  controls = createMapSourceControls({ controller, onError, claimSelection });
+  controls = createMapSourceControls({ controller, onError, onTrouble, claimSelection });
 });
 
 afterEach(() => controls.destroy());
@@ -81,4 +82,13 @@ test('tells that a map did not come, and shows the one that stayed', async () =>
   expect(status().textContent).toBe('3D');
   expect(status().classList).toContain('warn');
   expect(claimSelection).not.toHaveBeenCalled();
+});
+
+test('says once why another map is shown, and keeps the reason at hand', () => {
+  controller.lastError = 'Pictures refused; using OSM';
+  for (const phase of ['switching', 'ready', 'ready'] as const) {
+    window.dispatchEvent(new CustomEvent('zlm:map-stack-changed', { detail: controller.getState(phase) }));
+  }
+  expect(onTrouble.mock.calls).toEqual([['Pictures refused; using OSM']]);
+  expect(document.getElementById('map-stack-note')!.textContent).toBe('Pictures refused; using OSM');
 });

@@ -11,6 +11,8 @@ export interface MapSourceControlsOptions {
   /** The map may have changed, so links to this view have to tell of it. */
   onStateChanged?: () => void;
   onError?: (message: string) => void;
+  /** Another map is shown than was wanted, though nobody chose just now. */
+  onTrouble?: (message: string) => void;
 }
 
 export interface MapSourceControls {
@@ -28,12 +30,16 @@ export function createMapSourceControls({
   claimSelection,
   onStateChanged,
   onError,
+  onTrouble,
 }: MapSourceControlsOptions): MapSourceControls {
   const container = document.getElementById('map-stack-chips');
   const status = document.getElementById('map-stack-status');
+  const note = document.getElementById('map-stack-note');
   const lifetime = new AbortController();
   /** Only the newest selection may write to the page. */
   let latestSelection = 0;
+  let isSelecting = false;
+  let toldTrouble: string | null = null;
 
   function render({ activeId, activeStack, status: phase, lastError }: MapStackState): void {
     if (lifetime.signal.aborted) return;
@@ -42,9 +48,16 @@ export function createMapSourceControls({
       chip.classList.toggle('active', isActive);
       chip.ariaPressed = String(isActive);
     }
+    if (note) note.textContent = lastError;
     if (!status) return;
     status.textContent = phase === 'switching' ? '...' : activeStack?.shortLabel || activeStack?.label || 'MAP';
     status.classList.toggle('warn', Boolean(lastError));
+  }
+
+  function tellTrouble({ status: phase, lastError }: MapStackState): void {
+    if (phase === 'switching' || isSelecting) return;
+    if (lastError && lastError !== toldTrouble) onTrouble?.(lastError);
+    toldTrouble = lastError;
   }
 
   async function select(id: string, { syncShare = true } = {}): Promise<MapStackState | null> {
@@ -55,15 +68,19 @@ export function createMapSourceControls({
     if (syncShare) claimSelection?.();
     const previousId = controller.getActiveId();
     render(controller.getState('switching'));
+    isSelecting = true;
     try {
       const state = await controller.setStack(id);
       if (!isLatest()) return state;
       render(controller.getState());
+      isSelecting = false;
       if (state?.lastError && state.activeId === previousId && id !== previousId) onError?.(state.lastError);
+      else if (state) tellTrouble(state);
       if (syncShare) onStateChanged?.();
       return state;
     } catch (error) {
       if (isLatest()) {
+        isSelecting = false;
         render(controller.getState());
         onError?.(error instanceof Error ? error.message : String(error));
       }
@@ -90,11 +107,16 @@ export function createMapSourceControls({
     'zlm:map-stack-changed',
     ({ detail }) => {
       render(detail);
+      tellTrouble(detail);
       onStateChanged?.();
     },
     { signal: lifetime.signal },
   );
   refresh();
+  const first = controller.getState();
+  if (first.status === 'switching')
+    onTrouble?.(`${first.activeStack?.label ?? 'The map'} is slow; showing a plain map`);
+  else tellTrouble(first);
 
   return { render, select, refresh, destroy: () => lifetime.abort() };
 }

@@ -109,6 +109,10 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       claimSelection: () => links.claimRestoreLane('map'),
       onStateChanged: () => publishShareState(parts),
       onError: (message) => feedback._showToast(message),
+      onTrouble(message) {
+        const [label = '', detail] = message.split('; ');
+        feedback._showGlobalStatusNotice(label, { state: 'retry', detail });
+      },
     });
   },
 
