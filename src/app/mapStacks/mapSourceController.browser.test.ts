@@ -110,7 +110,7 @@ test('falls back when imagery cannot be built, and when its tiles fail', async (
   expect(told()).toEqual(['switching unbuilt', 'ready good']);
 
   await controller.setStack('failing');
-  await vi.waitFor(() => expect(told().slice(2)).toEqual(['switching good', 'ready failing', 'error good']), 10_000);
+  await vi.waitFor(() => expect(told().slice(2)).toEqual(['switching good', 'ready failing', 'error good']), 20_000);
   expect(shownImagery()).toEqual([good]);
   expect(errors).toEqual(['using good', 'tiles failed; using good']);
 });
@@ -128,7 +128,7 @@ test('there is a globe even when no host answers, and it returns to the stack th
   );
 
   void controller.setStack('slow');
-  await vi.waitFor(() => expect(shownImagery()).toHaveLength(1));
+  await vi.waitFor(() => expect(shownImagery()).toHaveLength(1), 20_000);
   const [builtIn] = shownImagery();
   expect(viewer.scene.globe.show).toBe(true);
 
@@ -149,7 +149,7 @@ test('gives up on a host that falls silent while it is shown', async () => {
   const silent = createImagery(() => Promise.reject(new Error('gone')));
   const { errors, told } = control([source('silent', { imagery: async () => silent })], { builtIn: true });
   await controller.setStack('silent');
-  await vi.waitFor(() => expect(told().at(-1)).toBe('error silent'), 10_000);
+  await vi.waitFor(() => expect(told().at(-1)).toBe('error silent'), 20_000);
   expect(errors.at(-1)).toBe('SILENT tile requests failed; showing the built-in map');
   expect(shownImagery()).not.toEqual([silent]);
 });

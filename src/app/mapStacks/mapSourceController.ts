@@ -202,13 +202,7 @@ export class MapSourceController {
     this.#requestRender('map-stack');
     if (!silent) this.#publish(status);
     this.#switching = false;
-    for (const subscriber of [...this.#subscribers]) {
-      try {
-        subscriber(this.getState());
-      } catch (error) {
-        console.error('[MapSourceController] subscriber failed:', error);
-      }
-    }
+    for (const subscriber of [...this.#subscribers]) this.#tell(() => subscriber(this.getState()));
     return this.getState();
   }
 
@@ -370,7 +364,7 @@ export class MapSourceController {
   }
 
   async #fallBack({ id, message }: NonNullable<MapSource['tileFailureFallback']>): Promise<void> {
-    this.#onError?.(message, this.getActiveStack());
+    this.#tell(() => this.#onError?.(message, this.getActiveStack()));
     const generation = this.#generation + 1;
     await this.#switchTo(id, true, 'automatic');
     if (this.#destroyed || generation !== this.#generation || this.#activeId !== id) return;
@@ -448,11 +442,20 @@ export class MapSourceController {
 
   #report(message: string, stack: MapStack | null): void {
     this.#lastError = message;
-    this.#onError?.(message, stack);
+    this.#tell(() => this.#onError?.(message, stack));
   }
 
   #publish(status: MapStackState['status']): void {
-    this.#onChange?.(this.getState(status));
+    this.#tell(() => this.#onChange?.(this.getState(status)));
+  }
+
+  /** A listener that throws must not leave the switch half done. */
+  #tell(call: () => void): void {
+    try {
+      call();
+    } catch (error) {
+      console.error('[MapSourceController] subscriber failed:', error);
+    }
   }
 
   #dispose(built: object): void {

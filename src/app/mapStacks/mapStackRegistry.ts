@@ -29,6 +29,8 @@ export const MAP_STACKS = [
 
 export interface MapStackRegistryOptions {
   googleTileset?: Cesium3DTileset | null;
+  /** Why the 3D tiles did not load though somebody provided for them. */
+  googleProblem?: string | null;
   cesiumToken?: string | null;
   googleApiKey?: string | null;
 }
@@ -36,11 +38,12 @@ export interface MapStackRegistryOptions {
 /** Says which map stacks exist, which can be had with the keys at hand, and where their pictures and ground come from. */
 export function createMapStackRegistry({
   googleTileset = null,
+  googleProblem,
   cesiumToken,
   googleApiKey,
 }: MapStackRegistryOptions): MapSourceRegistry {
   const ionToken = cesiumToken?.trim() ?? '';
-  const hasKey = Boolean(ionToken || googleApiKey?.trim());
+  const hasKey = Boolean(googleProblem || ionToken || googleApiKey?.trim());
 
   const terrain: MapSource['terrain'] = ionToken
     ? {
@@ -54,7 +57,7 @@ export function createMapStackRegistry({
       available: googleTileset !== null,
       tileset: googleTileset,
       unavailableReason: hasKey
-        ? "Google 3D tiles unavailable — check the key's API restrictions, quota, or network"
+        ? `Google 3D tiles unavailable — check the key's API restrictions, quota, or network${googleProblem ? ` (${googleProblem})` : ''}`
         : `${providerKeyRequirement('google-maps')} — or a Cesium ion token for the ion-hosted route`,
     },
     'bing-aerial': { imagery: (options) => createIonImagery('AERIAL', ionToken, options), terrain },

@@ -38,6 +38,9 @@ export interface PhotorealCredentials {
   routeLimitMs?: number;
 }
 
+/** Without a key and without an account on the server nobody expects the tiles: that is no failure. */
+export class TilesNotOfferedError extends Error {}
+
 /** Loads Google's photorealistic tiles by the first route that the credentials allow and that works. Never fails. */
 export async function loadGoogle3dTiles(
   engine: TilesEngine,
@@ -75,7 +78,7 @@ export async function loadGoogleTilesWithToken(
   tokens: TilesTokenClient,
 ): Promise<Cesium3DTileset> {
   const token = await tokens.token();
-  if (!token) throw new Error('Google 3D tokens are not offered');
+  if (!token) throw new TilesNotOfferedError('Google 3D tokens are not offered');
   const { getDefaultCredit } = engine.GoogleMaps as { getDefaultCredit?: () => unknown };
   const credit = getDefaultCredit?.();
   const root = new engine.Resource({

@@ -44,7 +44,8 @@ export function createTilesTokenClient({
         cache: 'no-store',
         signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
       });
-      return response.ok ? parseTilesToken(await response.json(), now()) : null;
+      const reply: unknown = await response.json(); // also of a refusal: unread, it would keep its connection
+      return response.ok ? parseTilesToken(reply, now()) : null;
     } catch {
       return null;
     }

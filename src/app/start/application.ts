@@ -105,7 +105,7 @@ export function createApplication<C extends ApplicationComponents>(stages: Stage
       signal.throwIfAborted();
       return Object.freeze({ ...components }) as Readonly<C>;
     } catch (startError) {
-      lifetime.abort(startError);
+      lifetime.abort();
       const cleanupError = await cleanUp().then(
         () => undefined,
         (error: unknown) => error,

@@ -15,7 +15,7 @@ import { directEngineServices } from '../mapStacks/engineServices.ts';
 import { MapController, type MapControllerOptions } from '../mapStacks/mapController.ts';
 import type { MapSourceController } from '../mapStacks/mapSourceController.ts';
 import type { MapStackState } from '../mapStacks/mapStackState.ts';
-import { loadGoogle3dTiles } from '../mapStacks/photorealTiles.ts';
+import { loadGoogle3dTiles, TilesNotOfferedError } from '../mapStacks/photorealTiles.ts';
 import type { TilesTokenClient } from '../mapStacks/tilesTokens.ts';
 import { governorRequestRender, uninstallRenderGovernor } from '../renderGovernor.ts';
 import { createBackendClient } from '../serverClient/backendClient.ts';
@@ -24,6 +24,7 @@ import { installContextRecovery } from '../viewer/contextRecovery.ts';
 import { enableCreditLightboxKeyboard } from '../viewer/creditLightbox.ts';
 import { installCtrlWheelZoom } from '../viewer/ctrlWheelZoom.ts';
 import { createGlobeViewer } from '../viewer/globeViewer.ts';
+import { hideSkyUntilGround } from '../viewer/skyOverGround.ts';
 import type { StageInput } from './application.ts';
 
 /** A slow map server may keep the rest of the page waiting for so long; the globe shows a plain map meanwhile. */
@@ -114,22 +115,28 @@ export async function setUpScene({
   });
   signal.throwIfAborted();
 
+  const error = errors.at(-1);
+  const googleProblem = tileset || !error || error instanceof TilesNotOfferedError ? null : describeStartError(error);
   if (tileset) {
     viewer.scene.primitives.add(tileset);
+    defer(hideSkyUntilGround(viewer, tileset));
     console.info(`[Init] Google 3D Tiles loaded via ${route}.`);
-  } else if (errors.length > 0) {
-    const error = errors.at(-1);
+  } else if (error) {
     console.warn('[Init] Google 3D Tiles unavailable, using the keyless globe:', error);
-    say(`Google 3D Tiles unavailable (${describeStartError(error)}). Loading the keyless globe...`);
   }
   viewer.scene.globe.show = tileset === null;
 
-  say('Initializing systems...');
+  say(
+    googleProblem
+      ? `Google 3D Tiles unavailable (${googleProblem}). Loading the keyless globe...`
+      : 'Initializing systems...',
+  );
   const firstStack = tileset ? 'photoreal' : 'esri-imagery';
   const mapStackController = new Controller(viewer, {
     requestRender: governorRequestRender,
     ...mapOptions,
     googleTileset: tileset,
+    googleProblem,
     cesiumToken,
     initialStack: firstStack,
     onChange: announceMapStack,
@@ -138,6 +145,10 @@ export async function setUpScene({
   defer(() => mapStackController.destroy());
   await showFirstStack(mapStackController, firstStack, signal);
   signal.throwIfAborted();
+  // Asking for the tiles in vain makes the map's controls say why they are missing.
+  if (googleProblem && !mapStackController.getState().lastError) {
+    await mapStackController.setStack('photoreal', { silent: true });
+  }
   return { viewer, tileset, mapStackController, operations };
 }
 
