@@ -17,6 +17,13 @@ export const ICON_SIZE_PX = 20;
 const FAR_SIZE_PX = 6;
 const GROUND_SCALE = 0.8;
 
+const USUAL_PX = 64;
+const LARGE_ABOVE_PX = 76;
+const LARGE_UNTIL_PX = 56;
+const SMALL_PX = 20;
+const SMALL_BELOW_PX = 20;
+const SMALL_UNTIL_PX = 26;
+
 export const ICON_SCALE_BY_DISTANCE = Object.freeze(new NearFarScalar(1_000, 3, 8_000_000, 0.5));
 const FAR_SCALE_BY_DISTANCE = Object.freeze(new NearFarScalar(1_000, 1.15, 8_000_000, 0.65));
 
@@ -60,7 +67,7 @@ export function createFleetIcons({ state, look, cockpit, sprites, aircraftPresen
 
   function pictureOf(aircraft: Aircraft): string {
     if (aircraft.isDrawnFar) return cockpitContactDotUrl();
-    return aircraftIconUrl(iconKind(aircraft), aircraft.hasLargeIcon ? AIRCRAFT_ICON_LARGE_PX : undefined);
+    return aircraftIconUrl(iconKind(aircraft), aircraft.picturePx);
   }
 
   return Object.freeze({
@@ -106,9 +113,14 @@ export function createFleetIcons({ state, look, cockpit, sprites, aircraftPresen
       if (isFar) billboard.rotation = 0;
     },
 
-    /** Close up, an icon gets a sharper picture. */
-    setLarge(aircraft: Aircraft, isLarge: boolean): void {
-      aircraft.hasLargeIcon = isLarge;
+    /** Gives an icon the picture for its size on the screen, in device pixels: a larger one would look grainy. */
+    fitPicture(aircraft: Aircraft, sizePx: number): void {
+      const { picturePx } = aircraft;
+      const isLarge = sizePx > (picturePx === AIRCRAFT_ICON_LARGE_PX ? LARGE_UNTIL_PX : LARGE_ABOVE_PX);
+      const isSmall = sizePx < (picturePx === SMALL_PX ? SMALL_UNTIL_PX : SMALL_BELOW_PX);
+      const wantedPx = isLarge ? AIRCRAFT_ICON_LARGE_PX : isSmall ? SMALL_PX : USUAL_PX;
+      if (wantedPx === picturePx) return;
+      aircraft.picturePx = wantedPx;
       aircraft.pictureUrl = pictureOf(aircraft);
     },
     showPicture,

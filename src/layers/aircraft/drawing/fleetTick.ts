@@ -28,10 +28,6 @@ const RESTS_BEYOND_M = 500_000;
 /** Aircraft so near are moved with every frame: in steps they would be seen to stutter. */
 const SMOOTH_WITHIN_M = 50_000;
 const STALE_ALPHA = 0.45;
-/** Of an icon on the screen, in device pixels, above which it gets the sharper picture, and below which it loses it. */
-const LARGE_ABOVE_PX = 76;
-const LARGE_UNTIL_PX = 56;
-
 type Scene = GlobeViewer['scene'];
 
 export interface FleetTickOptions {
@@ -131,7 +127,7 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
       }
       if (!billboard.show) billboard.show = true;
       if (!aircraft.isDrawnFar) {
-        sharpen(aircraft, sizePx * density);
+        icons.fitPicture(aircraft, sizePx * density);
         turn(billboard, view, aircraft.displayCourseDeg ?? 0);
       }
       if (aircraft.pictureUrl !== billboard.image) icons.showPicture(aircraft);
@@ -193,11 +189,6 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
     const { alpha, factors } = applyAircraftBillboardTreatment(treatment);
     aircraft.recession = factors.scale;
     return alpha;
-  }
-
-  function sharpen(aircraft: Aircraft, sizePx: number): void {
-    const isLarge = sizePx > (aircraft.hasLargeIcon ? LARGE_UNTIL_PX : LARGE_ABOVE_PX);
-    if (isLarge !== aircraft.hasLargeIcon) icons.setLarge(aircraft, isLarge);
   }
 
   return Object.freeze({

@@ -71,7 +71,8 @@ export interface Aircraft {
 
   // How the icon looks now, so that a frame needn't work it out.
   pictureUrl: string;
-  hasLargeIcon: boolean;
+  /** How large the picture was drawn. */
+  picturePx: number;
   /** As a dot, in the cockpit's view. */
   isDrawnFar: boolean;
   color: Color;
@@ -99,7 +100,7 @@ export function undrawn() {
   return {
     displayCourseDeg: null,
     pictureUrl: '',
-    hasLargeIcon: false,
+    picturePx: 64,
     isDrawnFar: false,
     color: Color.WHITE,
     iconScale: 1,

@@ -1,4 +1,4 @@
-import { Cartesian3, type PerspectiveFrustum } from '@cesium/engine';
+import { Cartesian3, Cartographic, Ellipsoid, type PerspectiveFrustum } from '@cesium/engine';
 import { frameNumberOf } from '../../../engine/frames.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { trackedModelScaleForPixelCap } from '../../../overlay/selection/trackedCamera.ts';
@@ -79,6 +79,8 @@ export function createTrackedMotion({ state, motion, getModelView, iconSizePx }:
       clearFocusTarget(rules.focusOwner, aircraft.id);
       return null;
     }
+    const model = aircraft.record.onGround ? getModelView() : null;
+    if (model) raiseTo(position, model.center);
     const { camera } = scene;
     const sizePx = focusSizePx({ scene, camera });
     publishFocusTargetFromCachedPosition({
@@ -119,6 +121,16 @@ export function createTrackedMotion({ state, motion, getModelView, iconSizePx }:
       turnedAtMs = null;
     },
   });
+}
+
+const place = new Cartographic();
+
+/** A model finds the ground for itself, and the camera has to look at the model. */
+function raiseTo(position: Cartesian3, other: Cartesian3): void {
+  const heightM = Cartographic.fromCartesian(other, Ellipsoid.WGS84, place)?.height;
+  if (heightM === undefined || !Cartographic.fromCartesian(position, Ellipsoid.WGS84, place)) return;
+  place.height = heightM;
+  Cartographic.toCartesian(place, Ellipsoid.WGS84, position);
 }
 
 type Scene = NonNullable<FleetState['viewer']>['scene'];
