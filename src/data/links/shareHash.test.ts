@@ -123,8 +123,8 @@ test.each<[hash: string, expected: Partial<ShareState> | null]>([
 
 describe('the camera', () => {
   test.each([
-    [{ alt: 1e300 }, { alt: 100_000_000 }],
-    [{ alt: -6_378_137 }, { alt: -1000 }],
+    [{ alt: 1e300 }, { alt: 100_000_000, pitch: -90 }],
+    [{ alt: -6_378_137 }, { alt: 800 }],
     [{ alt: -412 }, { alt: -412 }],
     [
       { lat: 1e300, lon: 190, pitch: -200 },

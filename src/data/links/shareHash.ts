@@ -126,6 +126,12 @@ export const STYLE_PARAM_TOKENS: Readonly<Record<string, readonly StyleParamRow[
   ],
 };
 
+const DEFAULT_HEIGHT_M = 800;
+/** Above the ellipsoid; below it there is only rock. */
+const LOWEST_SHORE_M = -450;
+/** The Earth is a small disc from there. */
+const FARTHEST_M = 100_000_000;
+
 export function writeShareHash(view: SharedView): URLSearchParams {
   const params = new URLSearchParams({
     v: '2',
@@ -176,7 +182,7 @@ export function parseShareHash(hash: string, { nowMs = Date.now() } = {}): Share
   return {
     lat,
     lon,
-    alt: readNumber(params, 'alt', 800),
+    alt: readNumber(params, 'alt', DEFAULT_HEIGHT_M),
     heading: readNumber(params, 'heading', 0),
     pitch: readNumber(params, 'pitch', -35),
     roll: readNumber(params, 'roll', 0),
@@ -273,17 +279,17 @@ export function roundWithin(value: number, min: number, max: number): number {
 }
 
 /**
- * The pose nearest to a shared one that the globe can be seen from. An address may name the Earth's centre or a place
- * beyond the stars, and neither can be drawn.
+ * The pose nearest to a shared one that shows the globe. An address may name the Earth's centre or a place beyond the
+ * stars, and neither can be drawn.
  */
 export function reachablePose({ lat, lon, alt, heading, pitch, roll }: CameraPose): CameraPose {
   return {
     lat: clamp(lat, -90, 90),
     lon: wrapDegrees(lon),
-    // From below the lowest shores to where the Earth is a small disc.
-    alt: clamp(alt, -1000, 100_000_000),
+    alt: alt < LOWEST_SHORE_M ? DEFAULT_HEIGHT_M : Math.min(alt, FARTHEST_M),
     heading: wrapDegrees(heading),
-    pitch: clamp(pitch, -90, 90),
+    // From so far away the Earth is small and easily missed.
+    pitch: alt > FARTHEST_M ? -90 : clamp(pitch, -90, 90),
     roll: wrapDegrees(roll),
   };
 }
