@@ -33,7 +33,7 @@ export interface ShareLinkManagerOptions {
   isNavigationCurrent?: (token: unknown) => boolean;
   /** Ends the camera flight that the manager started. */
   cancelOwnedNavigation?: () => void;
-  pageWindow?: Pick<Window, 'location' | 'history' | 'navigator'>;
+  pageWindow?: Pick<Window, 'location' | 'history' | 'navigator' | 'addEventListener' | 'removeEventListener'>;
 }
 
 export type RestoreLane = 'visual' | 'map' | 'panel';
@@ -129,7 +129,10 @@ export class ShareLinkManager {
     this.#options = options;
     this.#window = options.pageWindow ?? window;
     const { changed, moveEnd } = viewer.camera;
+    const onHashChange = ({ newURL }: HashChangeEvent) => this.#openLink(newURL);
+    this.#window.addEventListener('hashchange', onHashChange);
     this.#cleanups = [
+      () => this.#window.removeEventListener('hashchange', onHashChange),
       listenToScene(changed, 'Share link', () => this.#scheduleUpdate()),
       // The engine reports only large steps as changes, so the end of a move tells of the small ones: half a second late.
       listenToScene(moveEnd, 'Share link', () => this.#updateHash()),
@@ -268,6 +271,15 @@ export class ShareLinkManager {
     if (flight && this.#isCurrent(flight)) this.#options.cancelOwnedNavigation?.();
     for (const cleanup of this.#cleanups) cleanup();
     this.#readLayerState = this.#readPanelState = this.#readStyleParams = null;
+  }
+
+  /** A link pasted into the open page, or gone back to, opens as in a new one. */
+  #openLink(address: string): void {
+    if (!parseShareHash(new URL(address).hash)) return;
+    this.destroy(); // nothing may write over the address before it is read
+    const { location, history } = this.#window;
+    history.replaceState(history.state, '', address);
+    location.reload();
   }
 
   #scheduleUpdate(): void {
