@@ -62,6 +62,16 @@ test.each([
   await expect(run('set_map_stack', { stack: id })).resolves.toMatchObject(expected);
 });
 
+test('the camera follows only what a layer knows', async () => {
+  const { run, dataManager } = setUp();
+  const trackById = (id: string) => id === 'abc123';
+  dataManager.register(Object.assign({ id: 'flights' }, { trackById }));
+  const follow = async (query: string, layerId: string) => (await run('track_entity', { query, layerId })).ok;
+  expect(await follow('abc123', 'flights')).toBe(true);
+  expect(await follow('def456', 'flights')).toBe(false);
+  expect(await follow('abc123', 'cctv')).toBe(false);
+});
+
 test('other tools are not there yet', async () => {
   const { run } = setUp();
   await expect(run('annotate_map', {})).rejects.toThrow('Unknown ZLM tool: annotate_map');

@@ -1,4 +1,5 @@
 import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
+import type { ChangeOrigin, DataLayer } from '../dataLayer.ts';
 import type { DataManager } from '../manager/dataManager.ts';
 
 export interface ViewRunnerOptions {
@@ -16,11 +17,22 @@ export interface ViewToolResult {
   readonly [field: string]: unknown;
 }
 
-/** The tools that an embedding page needs to choose layers and the map. */
+/** A layer whose objects the camera can follow. */
+interface FollowableLayer extends DataLayer {
+  /** False when it doesn't know the object. */
+  trackById?(id: string, options: { origin: ChangeOrigin }): unknown;
+}
+
+/** The tools that an embedding page needs to choose layers, the map, and what the camera follows. */
 export function createViewRunner({ dataManager, mapStackController, releaseCamera }: ViewRunnerOptions) {
   const tools: Record<string, (args: Record<string, unknown>) => Promise<Omit<ViewToolResult, 'action'>>> = {
     set_layer_visibility: ({ layerId, enabled }) => setLayerVisibility(String(layerId ?? 'missing'), Boolean(enabled)),
     set_map_stack: ({ stack }) => setMapStack(String(stack ?? 'missing')),
+    async track_entity({ query, layerId }) {
+      const layer: FollowableLayer | undefined = dataManager.layers.get(String(layerId))?.module;
+      const ok = layer?.trackById?.(String(query), { origin: 'tool' }) === true;
+      return { ok, error: ok ? null : `Nothing to follow by the id ${query}` };
+    },
     async stop_tracking() {
       releaseCamera?.();
       return { ok: true };
