@@ -41,7 +41,7 @@ test('lifts the loading screen once the view stands, then greets once, then leav
   expect([welcome.destroy, settings.destroy].map((destroy) => destroy.mock.calls.length)).toEqual([1, 1]);
 });
 
-test('stays for a second, unless the view could not be restored', async () => {
+test('stays for a second, unless the view could not be restored, and never for long', async () => {
   start(Promise.resolve());
   await vi.advanceTimersByTimeAsync(999);
   expect(loadingScreen.className).toBe('');
@@ -51,6 +51,11 @@ test('stays for a second, unless the view could not be restored', async () => {
   loadingScreen = document.createElement('div');
   start(Promise.reject(new Error('This link is broken.')));
   await vi.advanceTimersByTimeAsync(0);
+  expect(loadingScreen.className).toBe('hidden');
+
+  loadingScreen = document.createElement('div');
+  start(new Promise(() => {}));
+  await vi.advanceTimersByTimeAsync(10_000);
   expect(loadingScreen.className).toBe('hidden');
 });
 
