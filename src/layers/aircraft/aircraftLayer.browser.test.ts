@@ -115,6 +115,39 @@ test('an aircraft that a link names is followed as soon as it comes, unless the 
   expect(heard.at(-1)).toBe('cleared aaa111 programmatic deliberate');
 });
 
+test('a followed aircraft flies where it was, with its trail behind it and never ahead', async () => {
+  const startMs = Date.now();
+  let nowMs = startMs;
+  /** It turns all the time, which nobody could guess from a single report. */
+  const placeAt = (timeMs: number) => {
+    const angle = (timeMs - startMs) / 100_000;
+    return { longitude: 10 + 0.2 * Math.sin(angle), latitude: 47 + 0.14 * Math.cos(angle) };
+  };
+  const records = Array.from({ length: 60 }, (_, index) => {
+    const observedAtMs = startMs - (59 - index) * 10_000;
+    return { ...placeAt(observedAtMs), observedAtMs, baroAltitudeM: 10_000, ellipsoidAltitudeM: null, onGround: false };
+  });
+  const truth = records.map(({ longitude, latitude }) => Cartesian3.fromDegrees(longitude, latitude, 10_000));
+  const getTrack = async () => ({ records, complete: false }) as const;
+  const { layer, tell, frames } = await start({ now: () => nowMs, source: { getTrack } });
+  await tell([contact({ id: 'eee666', ...placeAt(startMs), speedMps: 155, positionTimeMs: startMs })]);
+  layer.trackById('eee666');
+  const trailLength = () => layer.getDiagnostics().trail.points;
+  await vi.waitFor(() => expect(trailLength()).toBeGreaterThan(30), 10_000);
+  expect(trailLength()).toBeLessThan(60);
+  for (let step = 0; step < 16; step++) {
+    nowMs += 5_000;
+    await frames();
+  }
+  const { position } = layer.getTrackedSubject()!;
+  const shownIndex = 59 - (layer.getDiagnostics().clock.lagMs - (nowMs - startMs)) / 10_000;
+  const nearest = truth.reduce((best, place, index) => {
+    return Cartesian3.distance(place, position) < Cartesian3.distance(truth[best]!, position) ? index : best;
+  }, 0);
+  expect(Cartesian3.distance(truth[nearest]!, position)).toBeLessThan(1_000);
+  expect(Math.abs(nearest - shownIndex)).toBeLessThan(1.5);
+}, 40_000);
+
 test('near the camera models take over from icons, and a missing file is soon left alone', async () => {
   let nowMs = Date.now();
   const asked: string[] = [];

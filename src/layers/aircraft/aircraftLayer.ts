@@ -200,8 +200,12 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
   };
   return layer;
 
-  /** Another layer has come that shows some of our aircraft, or has gone. */
-  function shareAircraft(): void {
+  /** The layer of military flights takes its aircraft over, or gives them back. */
+  function shareAircraft(isMilitaryActive: boolean): void {
+    if (!isMilitaryActive) {
+      ingestion.refreshSoon(state.viewer);
+      return;
+    }
     const left = [...fleet.values()].filter(({ id }) => fleetTracking.isLeftToOtherLayer(id));
     for (const aircraft of left) {
       fleet.delete(aircraft.id);
@@ -209,7 +213,6 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
       rendering.removeAircraft(aircraft);
     }
     feed.count = fleet.size;
-    if (left.length === 0) ingestion.refreshSoon(state.viewer);
   }
 
   function prepareGeoid(): void {

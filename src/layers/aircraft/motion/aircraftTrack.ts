@@ -113,6 +113,13 @@ export class AircraftTrack {
     return true;
   }
 
+  /** Puts older fixes before the first one, as when a feed remembers where the aircraft came from. */
+  recall(older: readonly FlightFix[]): void {
+    const firstMs = this.fixes[0]?.epochMs ?? Number.NEGATIVE_INFINITY;
+    this.fixes.unshift(...older.filter(({ epochMs }) => epochMs < firstMs));
+    this.#leg.startMs = Number.NaN;
+  }
+
   /** For an aircraft that reports a new speed or course from an old position: where it must be by then. */
   inventFix(motion: Pick<FlightFix, 'epochMs' | 'speedMps' | 'courseDeg'>, shownMs: number): boolean {
     const last = this.fixes.at(-1);

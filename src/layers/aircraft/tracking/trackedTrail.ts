@@ -1,9 +1,11 @@
 import { Cartesian3, Color, Material, type Polyline, PolylineCollection } from '@cesium/engine';
 import type { LayerServices } from '../../../data/layerServices.ts';
+import { courseBetween } from '../../../engine/localAxes.ts';
 import { TRAIL_PICK_PREFIX, type Trail } from '../../../overlay/sprites/trails.ts';
 import type { TrackPoint } from '../contacts.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
+import type { FlightFix } from '../motion/aircraftTrack.ts';
 import { wrapDeg180 } from '../motion/kinematics.ts';
 import type { TrackedModelView, TrackedMotion } from '../motion/trackedMotion.ts';
 
@@ -86,34 +88,43 @@ export function createTrackedTrail({
       width: WIDTH_PX,
       material: Material.fromType('Color', { color: Color.fromCssColorString(color).withAlpha(HEAD_ALPHA) }),
     }) as Polyline;
-    void recall(aircraft, Math.min(points[0]?.epochMs ?? shownMs, shownMs), history.signal);
+    void recall(aircraft, history.signal);
   }
 
-  /** Puts what the feed remembers before the rest. Without it the trail begins here. */
-  async function recall({ id, record }: Aircraft, untilMs: number, trailEnd: AbortSignal): Promise<void> {
+  /** Asks the feed where the aircraft has been. Without an answer the trail begins here. */
+  async function recall(aircraft: Aircraft, trailEnd: AbortSignal): Promise<void> {
     const { source } = state.feed;
     if (!source.getTrack) return;
     const signal = AbortSignal.any([trailEnd, state.lifetime.signal, AbortSignal.timeout(HISTORY_LIMIT_MS)]);
     try {
-      const { records } = await source.getTrack(record.sourceReference || id, { signal });
-      const flown = records.filter(({ observedAtMs }) => observedAtMs < untilMs);
-      if (flown.length === 0) return;
+      const { records } = await source.getTrack(aircraft.record.sourceReference || aircraft.id, { signal });
+      if (records.length === 0) return;
       await geoid.ensureGeoidReady();
-      await groundFloor.resolveGroundFloorCellsBounded(
-        flown.map(({ latitude, longitude }) => ({ lat: latitude, lon: longitude })),
-      );
+      const places = records.map(({ latitude, longitude }) => ({ lat: latitude, lon: longitude }));
+      await groundFloor.resolveGroundFloorCellsBounded(places);
       if (trailEnd.aborted || state.lifetime.signal.aborted) return;
-      points = [...place(flown), ...points].slice(-MOST_POINTS);
-      settled = 0;
+      remember(aircraft, place(records));
     } catch {
       // The feed doesn't remember.
     }
   }
 
+  /** Feeds may tell more than is shown yet: the trail mustn't run ahead, but the aircraft can fly through those places. */
+  function remember({ track }: Aircraft, past: readonly TrailPoint[]): void {
+    const shownMs = clock.shownMs();
+    const flown = past.filter(({ epochMs }) => epochMs <= shownMs);
+    const untilMs = flown.at(-1)?.epochMs ?? Number.NEGATIVE_INFINITY;
+    points = [...flown, ...points.filter(({ epochMs }) => epochMs > untilMs)].slice(-MOST_POINTS);
+    settled = 0;
+    const ahead = past.slice(Math.max(0, flown.length - 1));
+    track.change(shownMs, () => track.recall(ahead.flatMap((point, index) => fixOf(point, ahead[index + 1]))));
+  }
+
   function place(flown: readonly TrackPoint[]): TrailPoint[] {
     let heightM = unknownAltitudeM;
-    return flown.map(({ latitude, longitude, baroAltitudeM, observedAtMs }) => {
-      const reportedM = baroAltitudeM === null ? null : baroAltitudeM + geoid.geoidHeight(latitude, longitude);
+    return flown.map(({ latitude, longitude, baroAltitudeM, onGround, observedAtMs }) => {
+      const altitudeM = baroAltitudeM ?? (onGround ? 0 : null);
+      const reportedM = altitudeM === null ? null : altitudeM + geoid.geoidHeight(latitude, longitude);
       heightM = groundFloor.floorAltitudeM(reportedM, groundFloor.cachedGroundFloor(latitude, longitude)) ?? heightM;
       return { epochMs: observedAtMs, position: Cartesian3.fromDegrees(longitude, latitude, heightM) };
     });
@@ -189,6 +200,13 @@ export function createTrackedTrail({
     },
     getDiagnostics: () => ({ points: points.length, settled }),
   });
+}
+
+function fixOf({ epochMs, position }: TrailPoint, next: TrailPoint | undefined): FlightFix[] {
+  const courseDeg = next && courseBetween(position, next.position);
+  if (!next || typeof courseDeg !== 'number') return [];
+  const speedMps = (1000 * Cartesian3.distance(position, next.position)) / (next.epochMs - epochMs);
+  return [{ epochMs, position, speedMps, courseDeg }];
 }
 
 /** Without the newest points that lie within the model, which the line would otherwise pierce. */
