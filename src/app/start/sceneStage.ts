@@ -24,7 +24,7 @@ import { installContextRecovery } from '../viewer/contextRecovery.ts';
 import { enableCreditLightboxKeyboard } from '../viewer/creditLightbox.ts';
 import { installCtrlWheelZoom } from '../viewer/ctrlWheelZoom.ts';
 import { createGlobeViewer } from '../viewer/globeViewer.ts';
-import { hideSkyUntilGround } from '../viewer/skyOverGround.ts';
+import { showSkyOverGround } from '../viewer/skyOverGround.ts';
 import type { StageInput } from './application.ts';
 
 /** A slow map server may keep the rest of the page waiting for so long; the globe shows a plain map meanwhile. */
@@ -119,12 +119,12 @@ export async function setUpScene({
   const googleProblem = tileset || !error || error instanceof TilesNotOfferedError ? null : describeStartError(error);
   if (tileset) {
     viewer.scene.primitives.add(tileset);
-    defer(hideSkyUntilGround(viewer, tileset));
     console.info(`[Init] Google 3D Tiles loaded via ${route}.`);
   } else if (error) {
     console.warn('[Init] Google 3D Tiles unavailable, using the keyless globe:', error);
   }
   viewer.scene.globe.show = tileset === null;
+  defer(showSkyOverGround(viewer, tileset));
 
   say(
     googleProblem

@@ -110,7 +110,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       onStateChanged: () => publishShareState(parts),
       onError: (message) => feedback._showToast(message),
       onTrouble(message) {
-        const [label = '', detail] = message.split('; ');
+        const [label = '', detail] = message.split(/; | — /);
         feedback._showGlobalStatusNotice(label, { state: 'retry', detail });
       },
     });

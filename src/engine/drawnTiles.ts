@@ -1,0 +1,10 @@
+import type { Cesium3DTileset, Globe } from '@cesium/engine';
+
+/** Whether the last frame held any piece of this ground. The engine's own events tell of loading, not of drawing. */
+export function hasDrawnTiles(ground: Globe | Cesium3DTileset): boolean {
+  const { _surface, _selectedTiles } = ground as unknown as {
+    _surface?: { _tilesToRender: unknown[] };
+    _selectedTiles?: unknown[];
+  };
+  return (_surface?._tilesToRender ?? _selectedTiles ?? []).length > 0;
+}
