@@ -1,4 +1,3 @@
-import type {} from '../src/app/start/toolsStage.ts';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,6 +5,7 @@ import { type Browser, type BrowserContextOptions, chromium, type Page } from 'p
 import { findBrowser } from '../scripts/browser.mjs';
 import { readSettings } from '../server/settings.ts';
 import { startServer } from '../server/startServer.ts';
+import type {} from '../src/app/start/toolsStage.ts';
 import { type RunningWorld, startWorld } from '../world/worldServer.ts';
 
 export interface Journey {
@@ -27,7 +27,7 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
   const world = await startWorld();
   const server = await startServer(
     readSettings({ ...world.settings, ...settings, ZLM_CACHE_FOLDER: join(folder, 'cache') }, join(folder, '.env')),
-    { port: 0 },
+    { port: 0, now: world.clock.now },
   );
   const browser: Browser = await chromium.launch({
     executablePath: findBrowser(),
