@@ -60,7 +60,11 @@ test('a Google key is tried and saved by keyboard, and brings the 3D tiles', asy
   await reloaded;
   await untilReady(page);
   expect(await activeMap(page)).toBe('photoreal');
-  expect(page.url() + said.join()).not.toMatch(/secret/);
+
+  journey.world.setFault('google-tiles', { kind: 'nonsense' });
+  await page.evaluate(() => window.__zelmora!.styleManager.applyCameraState({ lat: -30, lon: 100, alt: 2e6 }, 0.2));
+  await vi.waitFor(() => expect(said.join()).toContain('Some 3D tiles could not be loaded'), 60_000);
+  expect(page.url() + said.join()).not.toMatch(/secret|key=/);
   await page.context().close();
 });
 

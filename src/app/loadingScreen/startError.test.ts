@@ -10,6 +10,7 @@ test.each([
   [new Error(' No graphics '), 'No graphics'],
   [new TypeError('  '), 'TypeError'],
   ['  offline  ', 'offline'],
+  ['No access to https://maps.example/a?key=secret today', 'No access to https://maps.example/a today'],
   [{ message: '', error: 'refused' }, 'refused'],
   [{ status: 503 }, '{"status":503}'],
   [{}, '[object Object]'],

@@ -1,5 +1,11 @@
+import { withoutQueries } from '../../lib/withoutQueries.ts';
+
 /** One line for whatever a failed start threw. */
 export function describeStartError(error: unknown): string {
+  return withoutQueries(describe(error));
+}
+
+function describe(error: unknown): string {
   if (!error) return 'Unknown initialization error';
   if (error instanceof Error) return error.message.trim() || error.name || 'Initialization error';
   if (typeof error !== 'object') return String(error).trim() || String(error);

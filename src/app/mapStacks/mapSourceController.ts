@@ -1,6 +1,7 @@
 import { type Cesium3DTileset, ImageryLayer, type ImageryProvider, type TileProviderError } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { seemsDead } from '../../engine/tileRequests.ts';
+import { withoutQueries } from '../../lib/withoutQueries.ts';
 import { createStackCreditDisplay, type StackCreditDisplay } from '../credits/dataCredits.ts';
 import {
   acquireImageryComparison,
@@ -467,5 +468,5 @@ export class MapSourceController {
 }
 
 function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  return withoutQueries(error instanceof Error ? error.message : String(error));
 }

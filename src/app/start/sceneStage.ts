@@ -6,7 +6,9 @@ import {
   Resource,
 } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { listenToScene } from '../../engine/sceneEvents.ts';
 import { pause } from '../../lib/abort.ts';
+import { withoutQueries } from '../../lib/withoutQueries.ts';
 import { DATA_CREDITS, type DataCredit, registerDataCredits } from '../credits/dataCredits.ts';
 import { createSurfaceServices, type SurfaceServices } from '../ground/surfaceServices.ts';
 import { startLogoGaze } from '../loadingScreen/logoGaze.ts';
@@ -119,6 +121,7 @@ export async function setUpScene({
   const googleProblem = tileset || !error || error instanceof TilesNotOfferedError ? null : describeStartError(error);
   if (tileset) {
     viewer.scene.primitives.add(tileset);
+    reportFailedTiles(tileset);
     console.info(`[Init] Google 3D Tiles loaded via ${route}.`);
   } else if (error) {
     console.warn('[Init] Google 3D Tiles unavailable, using the keyless globe:', error);
@@ -150,6 +153,15 @@ export async function setUpScene({
     await mapStackController.setStack('photoreal', { silent: true });
   }
   return { viewer, tileset, mapStackController, operations };
+}
+
+/** Left to itself, the engine writes the address of every failed tile into the console, and the key with it. */
+function reportFailedTiles({ tileFailed }: Cesium3DTileset): void {
+  let isTold = false;
+  listenToScene(tileFailed, 'failed 3D tiles', ({ message }: { message: string }) => {
+    if (!isTold) console.warn('[Init] Some 3D tiles could not be loaded:', withoutQueries(message));
+    isTold = true;
+  });
 }
 
 const NEEDED_REQUESTS = [
