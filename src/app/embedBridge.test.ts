@@ -36,7 +36,7 @@ function tools(enabled: string[] = [], answers: Record<string, () => unknown> = 
   });
   return {
     calls,
-    viewer: { camera: { flyTo } } as unknown as GlobeViewer,
+    viewer: { camera: { flyTo }, isDestroyed: () => false } as unknown as GlobeViewer,
     dataManager: { layers, isEnabled: (id: string) => enabled.includes(id) },
     run: async (name: string, args: Record<string, unknown>) => {
       calls.push([name, ...Object.values(args)].join(' '));

@@ -2,6 +2,8 @@ import { Cartesian3, Math as EngineMath } from '@cesium/engine';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import { listenToScene } from '../engine/sceneEvents.ts';
 import { pause } from '../lib/abort.ts';
+import { heightAboveGround } from './ground/heightAboveGround.ts';
+import type { TerrainHeights } from './ground/terrainHeights.ts';
 import { announceNavigationAuthority } from './navigationAuthority.ts';
 
 /** From the embedding page: show this view. */
@@ -56,6 +58,8 @@ interface EmbedTools {
   readonly viewer: GlobeViewer;
   readonly dataManager: { readonly layers: ReadonlyMap<string, unknown>; isEnabled(layerId: string): boolean };
   readonly run: ToolRunner;
+  /** Keeps the camera out of the mountains. */
+  readonly terrain?: Pick<TerrainHeights, 'resolveEllipsoidalGround'>;
   readonly signal?: AbortSignal | null;
 }
 
@@ -157,14 +161,14 @@ export function startEmbedBridge({
 /** Shows a view; a step that fails doesn't keep the others from being tried. */
 export async function applyEmbedView(
   view: EmbedView,
-  { viewer, dataManager, run, signal, retryMs = FOLLOW_RETRY_INTERVAL_MS }: EmbedTools & { retryMs?: number },
+  { viewer, dataManager, run, terrain, signal, retryMs = FOLLOW_RETRY_INTERVAL_MS }: EmbedTools & { retryMs?: number },
 ): Promise<EmbedStep[]> {
   const steps: EmbedStep[] = [];
   const step = async (name: string, args: Record<string, unknown> = {}) => {
     steps.push(await runStep(run, name, args));
   };
   const flyCamera = async () => {
-    steps.push({ step: 'camera', ok: await flyToEmbedCamera(viewer, view.camera) });
+    steps.push({ step: 'camera', ok: await flyToEmbedCamera(viewer, view.camera, terrain) });
   };
 
   if (view.style) await step('set_visual_style', { style: view.style });
@@ -207,11 +211,18 @@ export async function applyEmbedView(
 }
 
 /** Resolves true when the camera arrived, false when somebody took it on the way. */
-export function flyToEmbedCamera(viewer: GlobeViewer, camera: EmbedCamera): Promise<boolean> {
+export async function flyToEmbedCamera(
+  viewer: GlobeViewer,
+  camera: EmbedCamera,
+  terrain?: EmbedTools['terrain'],
+): Promise<boolean> {
+  const { lat, lon, altitude_m } = camera;
+  const heightM = terrain ? await heightAboveGround(terrain, { lat, lon, heightM: altitude_m }) : altitude_m;
+  if (viewer.isDestroyed()) return false;
   announceNavigationAuthority('embed-view');
   return new Promise((resolve) => {
     viewer.camera.flyTo({
-      destination: Cartesian3.fromDegrees(camera.lon, camera.lat, camera.altitude_m),
+      destination: Cartesian3.fromDegrees(lon, lat, heightM),
       orientation: {
         heading: EngineMath.toRadians(camera.heading_deg),
         pitch: EngineMath.toRadians(camera.pitch_deg),

@@ -23,6 +23,7 @@ export function setUpControls({ scene, catalog, loaderStatus, defer }: ControlsS
     viewer,
     mapStackController,
     requestServices: operations.requests,
+    surface: operations.surface,
     layers: resolveControlLayers(catalog),
   });
   defer(() => styleManager.dispose());

@@ -81,6 +81,7 @@ export function setUpTools({ scene, controls, data, loadingScreen, signal, defer
       shell: styleManager,
       viewer,
       dataManager,
+      terrain: operations.surface.terrain,
       signal,
       normalizeView,
       parseHashAnnotations,

@@ -1,4 +1,6 @@
 import { Cartesian3, EasingFunction, Math as EngineMath } from '@cesium/engine';
+import { heightAboveGround } from '../../app/ground/heightAboveGround.ts';
+import type { TerrainHeights } from '../../app/ground/terrainHeights.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
@@ -33,6 +35,8 @@ export interface ShareLinkManagerOptions {
   isNavigationCurrent?: (token: unknown) => boolean;
   /** Ends the camera flight that the manager started. */
   cancelOwnedNavigation?: () => void;
+  /** Keeps a shared view out of the mountains. */
+  terrain?: Pick<TerrainHeights, 'resolveEllipsoidalGround'>;
   pageWindow?: Pick<Window, 'location' | 'history' | 'navigator' | 'addEventListener' | 'removeEventListener'>;
 }
 
@@ -309,10 +313,14 @@ export class ShareLinkManager {
   }
 
   /** Resolves with what became of the flight; never rejects. */
-  #flyTo(shared: CameraPose, navigationToken: unknown): Promise<CameraOutcome> | CameraOutcome {
+  async #flyTo(shared: CameraPose, navigationToken: unknown): Promise<CameraOutcome> {
+    const { terrain } = this.#options;
+    const { lat, lon, alt, ...direction } = reachablePose(shared);
+    const height = terrain ? await heightAboveGround(terrain, { lat, lon, heightM: alt }) : alt;
+    if (this.#destroyed) return 'destroyed';
     if (!this.#isCurrent({ navigationToken })) return 'superseded';
     const { camera } = this.#viewer;
-    const pose = toEngineView(reachablePose(shared));
+    const pose = toEngineView({ lat, lon, alt: height, ...direction });
     return new Promise((resolve) => {
       const flight: CameraFlight = {
         navigationToken,

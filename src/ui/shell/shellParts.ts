@@ -1,3 +1,4 @@
+import type { SurfaceServices } from '../../app/ground/surfaceServices.ts';
 import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
 import type { RequestServices } from '../../app/serverClient/requestServices.ts';
 import type { ControlLayers } from '../../data/catalog/layerCatalog.ts';
@@ -21,6 +22,7 @@ export interface ShellServices {
   readonly viewer: GlobeViewer;
   readonly mapStackController: MapSourceController | null;
   readonly requestServices: RequestServices;
+  readonly surface: SurfaceServices;
   /** The layers that controls speak to directly; one that the page lacks is missing here. */
   readonly layers: ControlLayers;
 }

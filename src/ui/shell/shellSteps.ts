@@ -80,11 +80,12 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   },
 
   function shareLinks(parts) {
-    const { viewer, navigation, restore, mapStackController } = parts;
+    const { viewer, navigation, restore, mapStackController, surface } = parts;
     parts.links = new ShareLinkManager(viewer, {
       onRestore: (settings) => restoreSettings(parts, settings),
       isNavigationCurrent: (ticket) => ticket === navigation._navigationGeneration,
       cancelOwnedNavigation: () => viewer.camera.cancelFlight(),
+      terrain: surface.terrain,
     });
     parts.links.setPanelStateProvider(() => parts.panels._buildSharePanelState());
     parts.shareState = createProductState(() => ({ mapStack: mapStackController?.getActiveId() }));
