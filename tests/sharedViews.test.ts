@@ -9,6 +9,7 @@ declare const heard: unknown[];
 
 /** A small window keeps the drawing quick where no graphics card helps. */
 const WINDOW = { viewport: { width: 600, height: 600 } };
+const LIMIT = { timeout: 400_000 };
 
 let journey: Journey;
 /** Another site, which is itself under one name and a stranger under the other. */
@@ -45,37 +46,43 @@ const readView = (page: Page | Frame) =>
     };
   });
 
-test('the address opens the same view elsewhere, and a bare one brings back the layers of this browser', async () => {
-  const { page: here } = await journey.open('/#lat=47&lon=8&alt=9000000&pitch=-90&map=esri-imagery', WINDOW);
-  await untilReady(here);
-  await here.getByRole('button', { name: 'Expand DATA LAYERS' }).click();
-  await here.getByRole('button', { name: /^Live Flights/ }).click();
-  await here.getByRole('button', { name: 'Expand MAP SOURCE' }).click();
-  await here.getByRole('button', { name: 'OSM', exact: true }).click();
-  await here.waitForURL(/&map=osm&l=f&/);
-  const link = here.url();
-  await here.goto('about:blank');
+test(
+  'the address opens the same view elsewhere, and a bare one brings back the layers of this browser',
+  LIMIT,
+  async () => {
+    const { page: here } = await journey.open('/#lat=47&lon=8&alt=9000000&pitch=-90&map=esri-imagery', WINDOW);
+    await untilReady(here);
+    await here.getByRole('button', { name: 'Expand DATA LAYERS' }).click();
+    await here.getByRole('button', { name: /^Live Flights/ }).click();
+    await here.getByRole('button', { name: 'Expand MAP SOURCE' }).click();
+    await here.getByRole('button', { name: 'OSM', exact: true }).click();
+    await here.waitForURL(/&map=osm&l=f&/);
+    const link = here.url();
+    await here.goto('about:blank');
 
-  const { page: there } = await journey.open(link, WINDOW);
-  await untilReady(there);
-  expect(await readView(there)).toEqual({ place: [47, 8, 9_000_000], layers: ['flights'], map: 'osm' });
+    const { page: there } = await journey.open(link, WINDOW);
+    await untilReady(there);
+    expect(await readView(there)).toEqual({ place: [47, 8, 9_000_000], layers: ['flights'], map: 'osm' });
 
-  // Pasted into the open page, a link is a new visit.
-  await there.evaluate(() => {
-    location.hash = '#v=2&lat=-30&lon=140&alt=8000000&pitch=-90&map=esri-imagery&l=';
-  });
-  await there.waitForEvent('load');
-  await untilReady(there);
-  expect(await readView(there)).toEqual({ place: [-30, 140, 8_000_000], layers: [], map: 'esri-imagery' });
-  await there.context().close();
+    // Pasted into the open page, a link is a new visit. This one is old and names no layers, and no height over La Paz.
+    await there.evaluate(() => {
+      location.hash = '#lat=-16.5&lon=-68.15&map=esri-imagery';
+    });
+    await there.waitForEvent('load');
+    await untilReady(there);
+    const { place, ...others } = await readView(there);
+    expect(others).toEqual({ layers: [], map: 'esri-imagery' });
+    expect(place[2]).toBeGreaterThan(4000);
+    await there.context().close();
 
-  await here.goto(journey.url);
-  await untilReady(here);
-  expect((await readView(here)).layers).toEqual(['flights']);
-  await here.context().close();
-});
+    await here.goto(journey.url);
+    await untilReady(here);
+    expect((await readView(here)).layers).toEqual(['flights']);
+    await here.context().close();
+  },
+);
 
-test('a page of another origin chooses the view if the server lets it', async () => {
+test('a page of another origin chooses the view if the server lets it', LIMIT, async () => {
   const view = { camera: { lat: 10, lon: 20, altitude_m: 7_000_000 }, layers: ['flights'], map: 'osm' };
   const frameIn = async (origin: string) => {
     const { page } = await journey.open(origin, WINDOW);

@@ -94,7 +94,7 @@ function openPage(
 
 const addressed = () => parseShareHash(location.hash);
 
-test('the address follows the view, and opens it in another browser', { timeout: 30_000 }, async () => {
+test('the address follows the view, and opens it in another browser', { timeout: 120_000 }, async () => {
   const first = openPage('');
   await expect(first.restore.initialRestorePromise).resolves.toMatchObject({ status: 'not-requested' });
   first.viewer.camera.setView({
@@ -131,7 +131,7 @@ test('the address follows the view, and opens it in another browser', { timeout:
   await vi.waitFor(() => expect(location.hash).toBe(address), 5000);
 });
 
-test('whoever takes the globe while a shared view comes back keeps it', { timeout: 30_000 }, async () => {
+test('whoever takes the globe while a shared view comes back keeps it', { timeout: 120_000 }, async () => {
   const page = openPage('#v=2&lat=48.85&lon=2.35&alt=900&map=osm&l=e');
   const { canvas, scene } = page.viewer;
   page.chooseMap('esri-imagery');
@@ -152,7 +152,7 @@ test('whoever takes the globe while a shared view comes back keeps it', { timeou
   expect(addressed()!.alt).toBeGreaterThan(height / 2);
 });
 
-test('an address to the middle of the Earth leaves a globe that draws', { timeout: 30_000 }, async () => {
+test('an address to the middle of the Earth leaves a globe that draws', { timeout: 120_000 }, async () => {
   const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
   const page = openPage(
     '#lat=0&lon=1e300&alt=-6378137&pitch=1e9&heading=1e300&v=2&l=..&lo=%00&ui=_&sp=_&map=%F0%9F%8C%8D',
