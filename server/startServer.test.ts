@@ -10,6 +10,9 @@ import { createLog } from './log.ts';
 import { readSettings } from './settings.ts';
 import { type RunningServer, startServer } from './startServer.ts';
 
+const MOST_BYTES = 1024 ** 2;
+const BOMB = gzipSync(new Uint8Array(16 * MOST_BYTES));
+
 /** How an outside service can go wrong, by path. */
 const HOSTILE: Record<string, RequestListener> = {
   '/hang': () => {},
@@ -22,8 +25,7 @@ const HOSTILE: Record<string, RequestListener> = {
     };
     more();
   },
-  '/bomb': (_, response) =>
-    void response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(new Uint8Array(64 * 1024 ** 2))),
+  '/bomb': (_, response) => void response.writeHead(200, { 'content-encoding': 'gzip' }).end(BOMB),
   '/nonsense': (_, response) => void response.writeHead(200, { 'content-encoding': 'gzip' }).end('no gzip'),
   '/fine': (_, response) => void response.end('{"level":1}'),
 };
@@ -42,7 +44,13 @@ beforeAll(async () => {
       path: '/api/tides/:path',
       async handle(_, { segments }) {
         const url = `${base}/${segments.path}`;
-        const { value } = await upstream.get({ url, freshMs: 0, timeLimitMs: 1000, read: (answer) => answer.json() });
+        const { value } = await upstream.get({
+          url,
+          freshMs: 0,
+          timeLimitMs: 2000,
+          maxBytes: MOST_BYTES,
+          read: (answer) => answer.json(),
+        });
         return Response.json(value);
       },
     },
