@@ -106,6 +106,15 @@ describe('at the start', () => {
     stored();
   });
 
+  test('a reloaded page still forgets what the user stops following', async () => {
+    const state = stateWith(['flights'], { flights: { selectedFlightsTrackingId: 'abc123' } });
+    const page = setUp([plainLayer('flights')], { stored: serializeStoredLayerState(state) });
+    await page.coordinator.start({ shareLayerState: state, allowLocalState: false });
+    page.coordinator.cancelPendingShareTracking(undefined, { clearSelection: true });
+    page.manager.setLayerParams('flights', { selectedFlightsTrackingId: null }, { origin: 'tool' });
+    expect(page.stored()).toBe(serializeStoredLayerState(stateWith(['flights'])));
+  });
+
   test('the user overrules the restore of one layer, and only of that one', async () => {
     const slow = plainLayer('radio');
     const { manager, coordinator } = setUp([slow, plainLayer('cctv')], {

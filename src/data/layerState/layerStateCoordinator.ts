@@ -131,8 +131,8 @@ export class LayerStateCoordinator {
     shareCreatedAtMs?: number | null;
   } = {}): Promise<RestoredLayer[]> {
     if (this.#destroyed) throw new Error('Layer-state coordinator is destroyed');
-    const stored =
-      !shareLayerState && allowLocalState ? parseStoredLayerState(this.#storage.read(LAYER_STATE_STORAGE_KEY)) : null;
+    const kept = this.#storage.read(LAYER_STATE_STORAGE_KEY);
+    const stored = !shareLayerState && allowLocalState ? parseStoredLayerState(kept) : null;
     if (shareLayerState) {
       this.#source = 'share';
       this.#shareCreatedAtMs = Number.isFinite(shareCreatedAtMs) ? shareCreatedAtMs : null;
@@ -143,6 +143,8 @@ export class LayerStateCoordinator {
     }
     this.#links?.setLayerStateProvider(() => this.getDurableState());
     this.#replaceState(shareLayerState ?? stored ?? createDefaultLayerState());
+    // Also after a reload, when the page's own address counts as a link.
+    this.#hasOwnChanges = kept === serializeStoredLayerState(this.#durableState);
     if (shareLayerState) this.restorePromise = this.#restore(LAYER_RESTORE_ORIGINS.share);
     else if (stored) this.restorePromise = this.#restore(LAYER_RESTORE_ORIGINS.local);
     return this.restorePromise;
