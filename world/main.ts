@@ -13,9 +13,10 @@ const world = await startWorld({ port: Number(process.env.ZLM_WORLD_PORT) || 0 }
 // The first look at the sky takes a second or two, which no page should wait for.
 reportsAt(1, world.clock.now() / 1000);
 
-const { PORT, ZLM_HOST, ZLM_ALLOWED_HOSTS } = process.env;
+const { PORT, ZLM_HOST, ZLM_ALLOWED_HOSTS, ZLM_EMBED_ORIGINS } = process.env;
+const given = { PORT, ZLM_HOST, ZLM_ALLOWED_HOSTS, ZLM_EMBED_ORIGINS };
 const settings = readSettings(
-  { ...world.settings, PORT, ZLM_HOST, ZLM_ALLOWED_HOSTS, ZLM_CACHE_FOLDER: join(folder, 'cache') },
+  { ...world.settings, ...given, ZLM_CACHE_FOLDER: join(folder, 'cache') },
   join(folder, '.env'),
 );
 const server = await startServer(settings, { dev: process.argv.includes('--dev') });
