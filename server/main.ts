@@ -30,17 +30,13 @@ try {
 }
 
 function describeStart(url: string, { keys, host }: Settings): string {
-  const lines = [
-    `Zelmora runs at ${url}`,
-    '',
-    'Without any key: the globe with imagery and terrain, aircraft, satellites, weather, traffic cameras, radio.',
-  ];
+  const lines = [`Zelmora runs at ${url}`, '', 'Without any key: the globe with imagery, terrain and live aircraft.'];
   const missing = PROVIDER_KEYS.filter((row) => !row.envVars.every((name) => keys[name as ProviderKeyName]));
   if (missing.length > 0) {
     lines.push('Keys switch on more; add them in the page (POWER UP) or in .env:');
     const names = missing.map((row) => row.envVars.join(' + '));
     const width = Math.max(...names.map((name) => name.length));
-    lines.push(...missing.map((row, index) => `  ${names[index]!.padEnd(width)}  ${row.unlocks}`));
+    lines.push(...missing.map((row, index) => `  ${names[index]!.padEnd(width)}  ${row.unlocks.split('. ', 1)[0]}`));
   }
   if (!/^(127\.|::1$|localhost$)/.test(host)) {
     lines.push('', 'Other machines can reach this server and use its keys. Clear ZLM_HOST to keep it to yourself.');

@@ -115,7 +115,7 @@ export function createMapSourceControls({
   refresh();
   const first = controller.getState();
   if (first.status === 'switching')
-    onTrouble?.(`${first.activeStack?.label ?? 'The map'} is slow; showing a plain map`);
+    onTrouble?.(`${first.activeStack?.label ?? 'The map'} is slow; showing the built-in map`);
   else tellTrouble(first);
 
   return { render, select, refresh, destroy: () => lifetime.abort() };
