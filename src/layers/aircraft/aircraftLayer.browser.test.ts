@@ -115,6 +115,28 @@ test('an aircraft that a link names is followed as soon as it comes, unless the 
   expect(heard.at(-1)).toBe('cleared aaa111 programmatic deliberate');
 });
 
+test('from a cockpit one does not see oneself; a layer that was destroyed begins anew', async () => {
+  const { layer, viewer, tell, frames } = await start();
+  const sit = (detail: object) => window.dispatchEvent(new CustomEvent('zlm:cockpit-mode-changed', { detail }));
+  sit({ active: true, subjectId: 'AAA111', layerId: 'flights' });
+  await frames(2);
+  expect(shown()).toEqual(['OS88']);
+  sit({ active: false });
+  expect(shown()).toEqual(['OS87', 'OS88']);
+
+  layer.trackById('aaa111');
+  await frames();
+  layer.destroy(viewer);
+  // The engine keeps a collection of its own once there was an entity.
+  expect([viewer.scene.primitives.length, viewer.entities.values.length]).toEqual([1, 0]);
+  expect(await layer.resolveTrackingRestoreTarget('aaa111')).toMatchObject({ status: 'source-unavailable' });
+  layer.init(viewer);
+  layer.enable(viewer);
+  await tell(sky());
+  await frames(2);
+  expect(shown()).toEqual(['OS87', 'OS88']);
+});
+
 test('a followed aircraft flies where it was, with its trail behind it and never ahead', async () => {
   const startMs = Date.now();
   let nowMs = startMs;
