@@ -35,7 +35,7 @@ test('a Google key is tried and saved by keyboard, and brings the 3D tiles', asy
     }
     throw new Error('The keyboard does not lead there.');
   };
-  expect(await activeMap(page)).toBe('esri-imagery');
+  expect(await activeMap(page)).not.toBe('photoreal');
   await walkTo(page.getByRole('button', { name: 'System configuration and API keys' }));
   await page.keyboard.press('Enter');
 

@@ -48,6 +48,6 @@ test('without the tiles there is a globe, and the reason', async () => {
   const { page } = await journey.open(FROM_FAR, WINDOW);
   await untilReady(page);
   await page.getByRole('button', { name: 'Expand MAP SOURCE' }).click();
-  await page.getByText(/^Google 3D tiles unavailable — .*403/).waitFor();
+  await page.getByRole('button', { name: /^Google 3D unavailable: .*403/ }).waitFor();
   expect(await page.evaluate(() => window.__zelmora!.viewer.scene.globe.show)).toBe(true);
 });
