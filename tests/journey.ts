@@ -54,8 +54,9 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
   };
 }
 
-/** Waits until the loading screen is gone and the globe stands. */
+/** Waits until the loading screen is gone and the view of the address stands. */
 export async function untilReady(page: Page): Promise<void> {
   await page.locator('#loading-screen.hidden').waitFor({ state: 'attached', timeout: 60_000 });
   await page.waitForFunction(() => window.__zelmora?.application?.getState().status === 'ready');
+  await page.evaluate(async () => void (await window.__zelmora!.styleManager.initialRestorePromise));
 }

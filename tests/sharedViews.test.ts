@@ -35,9 +35,8 @@ afterAll(async () => {
 });
 
 const readView = (page: Page | Frame) =>
-  page.evaluate(async () => {
+  page.evaluate(() => {
     const { styleManager, dataManager, mapStackController } = window.__zelmora!;
-    await styleManager.initialRestorePromise;
     const { lat, lon, alt } = styleManager.getCameraState()!;
     return {
       place: [lat, lon, alt].map(Math.round),
