@@ -1,5 +1,6 @@
 import { CesiumWidget, Clock, ClockStep, CreditDisplay, type ImageryLayer, RuntimeError } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { mendGroundLines } from '../../engine/groundLines.ts';
 import { limitImageryRequests } from '../../engine/tileRequests.ts';
 import { applyFogRule } from './fogRule.ts';
 import './globeViewer.css';
@@ -41,6 +42,7 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
       scene.skyAtmosphere.brightnessShift = -0.08;
     }
     applyFogRule(scene);
+    mendGroundLines();
     installRenderRecovery(viewer);
     viewer.imageryLayers.layerAdded.addEventListener(({ imageryProvider, readyEvent }: ImageryLayer) => {
       if (imageryProvider) limitImageryRequests(imageryProvider);

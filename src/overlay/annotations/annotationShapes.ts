@@ -21,6 +21,7 @@ import {
   fill,
   tint,
 } from './annotationStyle.ts';
+import { DiscMaterialProperty } from './discMaterial.ts';
 import { FlowMaterialProperty } from './flowMaterial.ts';
 import { estimateFootprintBaseHeight, expandFootprint, thinRing } from './footprint.ts';
 
@@ -139,16 +140,16 @@ function areaLine(spec: DrawnAnnotation): MaterialProperty {
 function markShapes(spec: DrawnAnnotation, [lon, lat]: LonLat, { camera }: GlobeViewer): Shape[] {
   const position = Cartesian3.fromDegrees(lon, lat, finite(spec.anchor.height) ?? 0);
   const isLabel = spec.type === 'label';
-  const radius = new CallbackProperty(() => {
+  const radiusM = () => {
     const cameraM = finite(camera.positionCartographic?.height) ?? RING.unknownCameraM;
     return clamp(RING.perCameraMetre * cameraM, RING.leastM, RING.mostM);
-  }, false);
+  };
   const ring: Shape = {
     position,
     ellipse: {
-      semiMajorAxis: radius,
-      semiMinorAxis: radius,
-      material: fill(spec, 0.38),
+      semiMajorAxis: RING.mostM,
+      semiMinorAxis: RING.mostM,
+      material: new DiscMaterialProperty(tint(spec, 0.38, { pulsing: true }), () => radiusM() / RING.mostM),
       classificationType: ANNOTATION_CLASSIFICATION,
     },
   };

@@ -69,6 +69,13 @@ function run(seconds: number, frameS = 0.05): void {
   }
 }
 
+function drawFrames(count: number, frameS: number): void {
+  for (let frame = 0; frame < count; frame++) {
+    nowMs += frameS * 1000;
+    viewer.render();
+  }
+}
+
 function pose() {
   const { camera } = viewer;
   const { longitude, latitude, height } = camera.positionCartographic;
@@ -356,7 +363,7 @@ test('never stays inside a mountain', async () => {
   const orbit = new OrbitController(viewer, { now });
   orbit.start(target, { radius: 4000, pitch: -10 });
   orbit.angle = Math.PI;
-  viewer.render();
+  drawFrames(1, 0.05);
   expect(pose().height).toBeGreaterThan(groundAt());
   orbit.stop();
 
@@ -364,11 +371,11 @@ test('never stays inside a mountain', async () => {
   viewer.camera.lookAtTransform(Matrix4.IDENTITY);
   findTarget.mockReturnValue(target);
   moveCamera({ motion: 'orbit', speed: 'fast', mode: 'continuous' });
-  run(12);
+  drawFrames(60, 0.2);
   expect(pose().height).toBeGreaterThan(groundAt());
 
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(16, 48.03, 3100), orientation: { pitch: 0 } });
   moveCamera({ motion: 'pan', direction: 'down', mode: 'continuous' });
-  run(5);
+  drawFrames(40, 0.2);
   expect(pose().height).toBeGreaterThan(groundAt());
 }, 60_000);

@@ -1,5 +1,5 @@
 import { Cartesian3, Matrix4 } from '@cesium/engine';
-import { drawnGroundHeight } from '../../engine/cameraState.ts';
+import { groundUnderCamera } from '../../engine/cameraState.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 const CLEARANCE_M = 5;
@@ -12,7 +12,7 @@ const eye = new Cartesian3();
  */
 export function keepAboveGround({ scene, camera }: GlobeViewer): void {
   const place = camera.positionCartographic;
-  const groundM = drawnGroundHeight(scene, place);
+  const groundM = groundUnderCamera(scene);
   if (groundM === undefined || place.height >= groundM + CLEARANCE_M) return;
   Cartesian3.fromRadians(place.longitude, place.latitude, groundM + CLEARANCE_M, undefined, eye);
   camera.worldToCameraCoordinatesPoint(eye, eye);
