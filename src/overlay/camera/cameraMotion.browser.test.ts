@@ -306,6 +306,18 @@ describe('who moves the camera', () => {
     }
   });
 
+  test('a ship that was clicked, seen from where the camera already looked', async () => {
+    lookDownAt(16, 48, { heading: 70 });
+    flyToWorldTarget(viewer, { ...ship, durationSec: 0.1 });
+    await vi.waitFor(() => {
+      viewer.render();
+      expect(isCameraFlying(viewer.scene)).toBe(false);
+    });
+    expect(Cartesian3.distance(landmark, viewer.camera.positionWC)).toBeCloseTo(1200, 0);
+    expect([pose().heading, pose().pitch].map(Math.round)).toEqual([70, -30]);
+    expect(isFree()).toBe(true);
+  });
+
   test('not an owner whose motion is long over', () => {
     expect(interruptCameraMotionIfActive(0).wasActive).toBe(false);
     movers.route.start();
