@@ -33,6 +33,8 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
     executablePath: findBrowser(),
     args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader', '--disable-background-networking'],
   });
+  // The first picture takes the simulated Earth so long that a page would give the map up.
+  await fetch(`${world.settings.ZLM_ESRI_IMAGERY_URL}/tile/0/0/0`);
 
   return {
     url: server.url,

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { readSettings } from '../server/settings.ts';
 import { startServer } from '../server/startServer.ts';
+import { pictureOfEarth } from './drawing/earthPainter.ts';
 import { reportsAt } from './earth/air/receivers.ts';
 import { startWorld } from './worldServer.ts';
 
@@ -10,8 +11,9 @@ import { startWorld } from './worldServer.ts';
 const folder = mkdtempSync(join(tmpdir(), 'zelmora-world-'));
 const world = await startWorld({ port: Number(process.env.ZLM_WORLD_PORT) || 0 });
 
-// The first look at the sky takes a second or two, which no page should wait for.
+// The first look at the sky, and the first picture, take seconds that no page should wait for.
 reportsAt(1, world.clock.now() / 1000);
+void pictureOfEarth('aerial', { z: 0, x: 0, y: 0 });
 
 const { PORT, ZLM_HOST, ZLM_ALLOWED_HOSTS, ZLM_EMBED_ORIGINS } = process.env;
 const given = { PORT, ZLM_HOST, ZLM_ALLOWED_HOSTS, ZLM_EMBED_ORIGINS };
