@@ -110,8 +110,8 @@ export function createFleetModels({
   }
 
   /** Where the middle of a model is: on the ground it stands on its wheels. Null while the ground is unknown. */
-  function standingPlace({ id, record, model }: Aircraft, position: Cartesian3): Cartesian3 | null {
-    if (!record.onGround) return position;
+  function standingPlace({ id, track, model }: Aircraft, position: Cartesian3): Cartesian3 | null {
+    if (!track.isOnGround) return position;
     const groundM = groundSnap.heightFor(state.viewer!, id, position, notGround);
     if (groundM === null || !Ellipsoid.WGS84.scaleToGeodeticSurface(position, stand)) return null;
     Ellipsoid.WGS84.geodeticSurfaceNormal(stand, up);

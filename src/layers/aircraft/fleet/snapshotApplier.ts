@@ -139,6 +139,8 @@ export function createSnapshotApplier({
       position: Cartesian3.fromDegrees(record.longitude, record.latitude, record.renderAltitudeM),
       speedMps: record.speedMps,
       courseDeg: record.courseDeg,
+      isOnGround: record.onGround,
+      climbMps: record.verticalRateMps,
     };
     if (known) update(known, record, fix, picture);
     else add(contact.id, record, fix, picture);
@@ -151,7 +153,7 @@ export function createSnapshotApplier({
     track.coast(record.lastContactMs, pictureMs);
     const floor = new DisplayFloor(groundFloor);
     track.locate(shownMs, place);
-    if (record.onGround) floor.lift(place, shownMs);
+    if (track.isOnGround) floor.lift(place, shownMs);
     const aircraft: Aircraft = {
       id,
       record,

@@ -16,6 +16,9 @@ export interface FlightFix {
   readonly position: Cartesian3;
   readonly speedMps: number;
   readonly courseDeg: number;
+  readonly isOnGround: boolean;
+  /** Negative on the way down. */
+  readonly climbMps?: number | null;
   /** Worked out from a new course or speed, for want of a new position. */
   readonly isInvented?: boolean;
 }
@@ -49,6 +52,8 @@ export class AircraftTrack {
   courseDeg = 0;
   speedMps = 0;
   isExtrapolated = false;
+  /** At the moment shown; the last report may know better already. */
+  isOnGround = false;
 
   readonly #leg = new Leg();
   #coastsUntilMs = 0;
@@ -72,6 +77,7 @@ export class AircraftTrack {
     this.courseDeg = leg.locate(timeMs, result);
     this.speedMps = leg.speedMps;
     this.isExtrapolated = leg.isExtrapolated;
+    this.isOnGround = leg.isOnGround;
     if (timeMs < this.#glideEndMs) this.#glide(timeMs, result);
     return result;
   }
@@ -121,7 +127,7 @@ export class AircraftTrack {
   }
 
   /** For an aircraft that reports a new speed or course from an old position: where it must be by then. */
-  inventFix(motion: Pick<FlightFix, 'epochMs' | 'speedMps' | 'courseDeg'>, shownMs: number): boolean {
+  inventFix(motion: Omit<FlightFix, 'position' | 'isInvented'>, shownMs: number): boolean {
     const last = this.fixes.at(-1);
     if (!last || !(motion.epochMs > last.epochMs) || motion.epochMs > this.#coastsUntilMs) return false;
     const leg = new Leg();

@@ -1,4 +1,4 @@
-import { Cartesian3 } from '@cesium/engine';
+import { Cartesian3, Cartographic } from '@cesium/engine';
 import { expect, test } from 'vitest';
 import { localAxes } from '../../../engine/localAxes.ts';
 import type { AircraftContact } from '../contacts.ts';
@@ -7,6 +7,7 @@ import { advanceLatLon } from './kinematics.ts';
 
 const START = Date.UTC(2026, 0, 31, 12);
 const FRAME_MS = 100;
+const GROUND_M = 100;
 
 interface Pilot {
   speedMps: (s: number) => number;
@@ -40,7 +41,7 @@ function logOf(id: string, { speedMps, turnDps = () => 0, heightM = () => 10_000
       speedMps: speedMps(s),
       courseDeg,
       positionTimeMs: START + s * 1000,
-      baroAltitudeM: onGround ? null : heightM(s) + 100,
+      baroAltitudeM: onGround ? null : heightM(s) + GROUND_M,
       onGround,
     });
     at = advanceLatLon(at.lat, at.lon, courseDeg, speedMps(s), turnDps(s), 1);
@@ -104,6 +105,14 @@ test.each<[string, Feed]>([
       const speedMps = Cartesian3.magnitude(step) / (FRAME_MS / 1000);
       if (speedMps > 1.9 * Math.max(...lately) + 10 || ahead < -0.3) {
         problems.push(`${aircraft.id} at ${ms / 1000} s: ${speedMps.toFixed()} m/s, ${ahead.toFixed(1)} m ahead`);
+      }
+      // The newest report may come from the runway while the aircraft is still shown on its way down.
+      const heightM = (reportAt(aircraft.id, shownMs).baroAltitudeM ?? GROUND_M) - GROUND_M;
+      const { height } = Cartographic.fromCartesian(place);
+      if (aircraft.track.isOnGround ? heightM > 200 : heightM === 0 && height > GROUND_M + 100) {
+        problems.push(
+          `${aircraft.id} at ${ms / 1000} s: shown at ${height.toFixed()} m, really ${heightM.toFixed()} m up`,
+        );
       }
     }
   }

@@ -36,9 +36,9 @@ export function createFleetMotion({ state, groundFloor, rendering }: FleetMotion
      * garbage.
      */
     displayPosition(aircraft: Aircraft, result: Cartesian3, shownMs = clock.shownMs()): Cartesian3 | null {
-      const { track, record, floor } = aircraft;
+      const { track, floor } = aircraft;
       if (!track.locate(shownMs, result)) return null;
-      if (record.onGround && !rendering.modelOwnsVisual(aircraft)) floor.lift(result, shownMs);
+      if (track.isOnGround && !rendering.modelOwnsVisual(aircraft)) floor.lift(result, shownMs);
       else floor.retire(shownMs);
       return result;
     },

@@ -1,17 +1,25 @@
-import { Cartesian3 } from '@cesium/engine';
+import { Cartesian3, Ellipsoid } from '@cesium/engine';
 import { localAxes } from '../../../engine/localAxes.ts';
+import { clamp } from '../../../lib/clamp.ts';
 import { radians } from '../../../lib/flatEarth.ts';
 import type { FlightFix } from './aircraftTrack.ts';
-import { interpolateCourseDeg, speedBlendFactor, wrapDeg180, wrapDeg360 } from './kinematics.ts';
+import { wrapDeg180, wrapDeg360 } from './kinematics.ts';
 
 const EARTH_RADIUS_M = 6_371_000;
 const TURNING_RAD_PER_S = 1e-4;
-/** Between fixes whose reported speeds differ more from the distance flown, a curve would turn back on itself. */
+/** With a reported speed that exceeds the one flown by more, the path would overshoot its end and turn back. */
 const LARGEST_SPEED_RATIO = 3;
+/** Two positions closer together tell no course. */
+const LEAST_WAY_M = 25;
 
 /** Over a gentler turn the course changes evenly enough, which saves an arc tangent in every frame. */
 const GENTLE_TURN_DEG = 10;
 
+/** Shares of the time between two fixes that an aircraft spends in the air when one of them is on the ground. */
+const SHORTEST_CLIMB = 0.2;
+const LONGEST_CLIMB = 0.75;
+
+const up = new Cartesian3();
 const east = new Cartesian3();
 const north = new Cartesian3();
 const startVelocity = new Cartesian3();
@@ -31,6 +39,8 @@ export class Leg {
   lastMs = 0;
   isExtrapolated = false;
   speedMps = 0;
+  /** At the time last asked for. */
+  isOnGround = false;
 
   #originMs = 0;
   // Position = p + v t + a t² + b t³, in seconds after the origin.
@@ -55,8 +65,15 @@ export class Leg {
   #turnRate = 0;
   #courseDeg = 0;
   #courseChangeDps = 0;
-  /** How far the course is read off the path, and not off the reports. */
-  #pathShare = 0;
+  /** The course is read off the path. Otherwise it changes evenly from report to report. */
+  #followsPath = false;
+  // For a take-off or a landing: the height of its upper end comes on top of the path.
+  #liftX = 0;
+  #liftY = 0;
+  #liftZ = 0;
+  #runwayS = 0;
+  /** How long it takes from the runway to that height. Negative for a landing, and 0 when there is no runway. */
+  #climbS = 0;
 
   /** From one fix to the next, leaving and arriving as reported. */
   between(from: FlightFix, to: FlightFix, fliesSideways: boolean): void {
@@ -67,18 +84,15 @@ export class Leg {
     this.lastMs = to.epochMs;
 
     Cartesian3.subtract(to.position, from.position, chord);
+    if (from.isOnGround !== to.isOnGround) this.#meetRunway(from, to, seconds);
     Cartesian3.divideByScalar(chord, seconds, chord);
     this.speedMps = Cartesian3.magnitude(chord);
     this.#courseDeg = from.courseDeg;
     this.#courseChangeDps = wrapDeg180(to.courseDeg - from.courseDeg) / seconds;
-    this.#pathShare = fliesSideways || this.speedMps * seconds < 25 ? 0 : speedBlendFactor(this.speedMps);
+    this.#followsPath = !fliesSideways && this.speedMps * seconds >= LEAST_WAY_M;
 
-    velocityAt(from, chord, startVelocity);
-    velocityAt(to, chord, endVelocity);
-    if (!agrees(from.speedMps, this.speedMps) || !agrees(to.speedMps, this.speedMps)) {
-      Cartesian3.clone(chord, startVelocity);
-      Cartesian3.clone(chord, endVelocity);
-    }
+    velocityAt(from, chord, this.speedMps, startVelocity);
+    velocityAt(to, chord, this.speedMps, endVelocity);
     const { x, y, z } = startVelocity;
     this.#vx = x;
     this.#vy = y;
@@ -92,13 +106,37 @@ export class Leg {
     this.#evenOutCourse(seconds);
   }
 
+  /** Nobody saw where the aircraft left the ground or met it; its rate of climb tells best. */
+  #meetRunway(from: FlightFix, to: FlightFix, seconds: number): void {
+    const isLanding = to.isOnGround;
+    const air = isLanding ? from : to;
+    Ellipsoid.WGS84.geodeticSurfaceNormal(air.position, up);
+    const heightM = Cartesian3.dot(chord, up) * (isLanding ? -1 : 1);
+    const climbS = heightM / Math.abs(air.climbMps || 1) || 0;
+    const airborneS = clamp(climbS, seconds * SHORTEST_CLIMB, seconds * LONGEST_CLIMB);
+    this.#climbS = isLanding ? -airborneS : airborneS;
+    this.#runwayS = isLanding ? airborneS : seconds - airborneS;
+    Cartesian3.multiplyByScalar(up, heightM, up);
+    this.#liftX = up.x;
+    this.#liftY = up.y;
+    this.#liftZ = up.z;
+    if (isLanding) {
+      this.#px -= up.x;
+      this.#py -= up.y;
+      this.#pz -= up.z;
+      Cartesian3.add(chord, up, chord);
+    } else {
+      Cartesian3.subtract(chord, up, chord);
+    }
+  }
+
   #evenOutCourse(seconds: number): void {
-    if (this.#pathShare !== 1) return;
+    if (!this.#followsPath) return;
     const start = this.#pathCourse(0);
     const toMiddle = wrapDeg180(this.#pathCourse(seconds / 2) - start);
     const toEnd = wrapDeg180(this.#pathCourse(seconds) - start);
     if (Math.abs(toMiddle) > GENTLE_TURN_DEG || Math.abs(toEnd) > GENTLE_TURN_DEG) return;
-    this.#pathShare = 0;
+    this.#followsPath = false;
     this.#courseDeg = start;
     this.#courseChangeDps = toEnd / seconds;
   }
@@ -116,7 +154,7 @@ export class Leg {
     this.lastMs = lastMs;
     this.speedMps = fix.speedMps;
     this.#courseDeg = fix.courseDeg;
-    this.#pathShare = 0;
+    this.#followsPath = false;
     const rate = radians(turnRateDps);
     this.#turnRate = Math.abs(rate) < TURNING_RAD_PER_S || fix.speedMps <= 0 ? 0 : rate;
     this.#courseChangeDps = this.#turnRate === 0 ? 0 : turnRateDps;
@@ -141,9 +179,8 @@ export class Leg {
     result.x = this.#px + t * (this.#vx + t * (this.#ax + t * this.#bx));
     result.y = this.#py + t * (this.#vy + t * (this.#ay + t * this.#by));
     result.z = this.#pz + t * (this.#vz + t * (this.#az + t * this.#bz));
-    if (this.#pathShare === 1) return this.#pathCourse(t);
-    const reported = wrapDeg360(this.#courseDeg + t * this.#courseChangeDps);
-    return this.#pathShare === 0 ? reported : interpolateCourseDeg(reported, this.#pathCourse(t), this.#pathShare);
+    if (this.#climbS !== 0) this.#rise(t, result);
+    return this.#followsPath ? this.#pathCourse(t) : wrapDeg360(this.#courseDeg + t * this.#courseChangeDps);
   }
 
   /** The course of something that also drifts sideways, by metres a second. */
@@ -155,7 +192,9 @@ export class Leg {
     return degreesOf(speedEast, speedNorth);
   }
 
-  #begin({ position, epochMs }: FlightFix, startMs: number, endMs: number): void {
+  #begin({ position, epochMs, isOnGround }: FlightFix, startMs: number, endMs: number): void {
+    this.isOnGround = isOnGround;
+    this.#climbS = 0;
     this.startMs = startMs;
     this.endMs = endMs;
     this.#originMs = epochMs;
@@ -169,6 +208,14 @@ export class Leg {
     this.#northX = north.x;
     this.#northY = north.y;
     this.#northZ = north.z;
+  }
+
+  #rise(t: number, result: Cartesian3): void {
+    const share = clamp((t - this.#runwayS) / this.#climbS, 0, 1);
+    result.x += this.#liftX * share;
+    result.y += this.#liftY * share;
+    result.z += this.#liftZ * share;
+    this.isOnGround = share === 0;
   }
 
   #locateInTurn(t: number, result: Cartesian3): number {
@@ -193,17 +240,19 @@ export class Leg {
 }
 
 /** As reported over the ground; up and down as the chord between the fixes goes. */
-function velocityAt({ position, speedMps, courseDeg }: FlightFix, along: Cartesian3, result: Cartesian3): void {
+function velocityAt(
+  { position, speedMps: reportedMps, courseDeg }: FlightFix,
+  along: Cartesian3,
+  flownMps: number,
+  result: Cartesian3,
+): void {
   localAxes(position, east, north);
+  const speedMps = Math.min(reportedMps, flownMps * LARGEST_SPEED_RATIO);
   const speedEast = speedMps * Math.sin(radians(courseDeg)) - Cartesian3.dot(along, east);
   const speedNorth = speedMps * Math.cos(radians(courseDeg)) - Cartesian3.dot(along, north);
   result.x = along.x + speedEast * east.x + speedNorth * north.x;
   result.y = along.y + speedEast * east.y + speedNorth * north.y;
   result.z = along.z + speedNorth * north.z;
-}
-
-function agrees(reportedMps: number, flownMps: number): boolean {
-  return reportedMps <= flownMps * LARGEST_SPEED_RATIO && flownMps <= reportedMps * LARGEST_SPEED_RATIO;
 }
 
 function degreesOf(east: number, north: number): number {

@@ -79,7 +79,7 @@ export function createTrackedMotion({ state, motion, getModelView, iconSizePx }:
       clearFocusTarget(rules.focusOwner, aircraft.id);
       return null;
     }
-    const model = aircraft.record.onGround ? getModelView() : null;
+    const model = aircraft.track.isOnGround ? getModelView() : null;
     if (model) raiseTo(position, model.center);
     const { camera } = scene;
     const sizePx = focusSizePx({ scene, camera });

@@ -21,6 +21,7 @@ const TURN_STEP_DEG = 2;
 interface TrailPoint {
   readonly epochMs: number;
   readonly position: Cartesian3;
+  readonly isOnGround?: boolean;
 }
 
 export interface TrackedTrailOptions extends Pick<LayerServices, 'trails' | 'geoid' | 'surface'> {
@@ -126,7 +127,8 @@ export function createTrackedTrail({
       const altitudeM = baroAltitudeM ?? (onGround ? 0 : null);
       const reportedM = altitudeM === null ? null : altitudeM + geoid.geoidHeight(latitude, longitude);
       heightM = groundFloor.floorAltitudeM(reportedM, groundFloor.cachedGroundFloor(latitude, longitude)) ?? heightM;
-      return { epochMs: observedAtMs, position: Cartesian3.fromDegrees(longitude, latitude, heightM) };
+      const position = Cartesian3.fromDegrees(longitude, latitude, heightM);
+      return { epochMs: observedAtMs, position, isOnGround: onGround };
     });
   }
 
@@ -202,11 +204,11 @@ export function createTrackedTrail({
   });
 }
 
-function fixOf({ epochMs, position }: TrailPoint, next: TrailPoint | undefined): FlightFix[] {
+function fixOf({ epochMs, position, isOnGround }: TrailPoint, next: TrailPoint | undefined): FlightFix[] {
   const courseDeg = next && courseBetween(position, next.position);
   if (!next || typeof courseDeg !== 'number') return [];
   const speedMps = (1000 * Cartesian3.distance(position, next.position)) / (next.epochMs - epochMs);
-  return [{ epochMs, position, speedMps, courseDeg }];
+  return [{ epochMs, position, speedMps, courseDeg, isOnGround: isOnGround === true }];
 }
 
 /** Without the newest points that lie within the model, which the line would otherwise pierce. */
