@@ -154,6 +154,31 @@ test('gives up on a host that falls silent while it is shown', async () => {
   expect(shownImagery()).not.toEqual([silent]);
 });
 
+test('returns to a stack whose tiles failed while its substitute was silent, too', async () => {
+  let alive = false;
+  const picky = createImagery(() => (alive ? Promise.resolve(picture) : Promise.reject(new Error('gone'))));
+  control(
+    [
+      source('picky', {
+        imagery: async () => picky,
+        tileFailureFallback: { id: 'silent', threshold: 2, message: 'using silent' },
+      }),
+      source('silent', { imagery: () => Promise.reject(new Error('no answer')) }),
+    ],
+    { builtIn: true },
+  );
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await controller.setStack('picky');
+  await vi.waitFor(() => expect(shownImagery()).not.toEqual([picky]), 20_000);
+  expect(controller.getState().lastError).toBe('no answer; showing the built-in map');
+
+  alive = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(shownImagery()).toEqual([picky]), 20_000);
+  expect(controller.getState()).toMatchObject({ activeId: 'picky', lastError: null });
+});
+
 test('unavailable stacks change nothing; a destroyed controller does nothing', async () => {
   const { errors, told } = control([
     source('a', { imagery: async () => createImagery(picture) }),

@@ -365,12 +365,15 @@ export class MapSourceController {
   }
 
   async #fallBack({ id, message }: NonNullable<MapSource['tileFailureFallback']>): Promise<void> {
-    this.#tell(() => this.#onError?.(message, this.getActiveStack()));
+    const failing = this.getActiveStack();
+    this.#tell(() => this.#onError?.(message, failing));
     const generation = this.#generation + 1;
     await this.#switchTo(id, true, 'automatic');
-    if (this.#destroyed || generation !== this.#generation || this.#activeId !== id) return;
-    this.#lastError = message;
-    this.#publish('error');
+    if (this.#destroyed || generation !== this.#generation) return;
+    if (this.#activeId === id) this.#lastError = message;
+    // Tiles that failed are never asked for again, so keeping the failing stack would leave the globe blurred for good.
+    else if (failing && !this.#standsIn) await this.#standIn(failing, generation);
+    if (generation === this.#generation) this.#publish('error');
   }
 
   /** Shows the built-in picture for a stack that cannot be had, and tries that stack again from time to time. */
