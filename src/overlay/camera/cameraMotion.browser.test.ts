@@ -336,9 +336,10 @@ describe('who moves the camera', () => {
     onStop.mockClear();
     expect(landmarkOrbit.toggle(null)).toBe(false);
     expect(landmarkOrbit.toggle(landmark, { radius: 1200, pitch: -40 })).toBe(true);
-    nowMs += 20_000;
-    viewer.render();
-    expect(pose().heading).toBeCloseTo(120, 0);
+    drawFrames(40, 0.25);
+    expect(pose().heading).toBeCloseTo(60, 0);
+    drawFrames(1, 3600);
+    expect(pose().heading).toBeLessThan(65);
     press();
     expect(landmarkOrbit.toggle(landmark)).toBe(false);
     expect(onStop).toHaveBeenCalledTimes(1);

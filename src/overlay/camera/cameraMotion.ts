@@ -5,11 +5,9 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { clamp } from '../../lib/clamp.ts';
 import type { RouteProgress } from './routeFlight.ts';
-import { takeCamera } from './takeCamera.ts';
+import { LONGEST_STEP_S, takeCamera } from './takeCamera.ts';
 
 const RENDER_HOLD = 'camera-verb';
-/** After a stutter or a long sleep the camera goes on from where it was instead of leaping ahead. */
-const LONGEST_STEP_S = 0.25;
 const SHORTEST_STEP_S = 0.001;
 
 export type MotionSpeed = 'slow' | 'normal' | 'fast';

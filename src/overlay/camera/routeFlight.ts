@@ -15,9 +15,9 @@ import {
 } from './routeCinema.ts';
 import { RouteFloor, type RouteFloorSources } from './routeFloor.ts';
 import { levelled, type RoutePath, routeHorizontalDirection, routePointAt } from './routePath.ts';
+import { LONGEST_STEP_S } from './takeCamera.ts';
 
 const SHORTEST_FLIGHT_S = 0.5;
-const LONGEST_STEP_S = 0.25;
 /** So long a flight waits to learn the ground under its first stretch. */
 const LONGEST_ARMING_S = 1.2;
 const SINK_RATE_MPS = 10;
