@@ -16,7 +16,6 @@ czm_material czm_getMaterial(czm_materialInput materialInput) {
   float flow = fract(materialInput.st.s * repeat - time * speed);
   float on = 1.0 - smoothstep(duty - 0.08, duty + 0.08, flow);
   material.diffuse = color.rgb;
-  material.emission = color.rgb * on * 0.9;
   material.alpha = color.a * max(on, 0.18);
   return material;
 }`;
