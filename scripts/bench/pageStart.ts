@@ -10,6 +10,8 @@ const UNTIL_WHOLE = `new Promise((resolve) => {
   look();
 })`;
 const ROUNDS = 5;
+/** Browsers under test draw with the processor, which takes minutes over a large window. */
+const WINDOW = { viewport: { width: 600, height: 400 } };
 
 const journey = await startJourney();
 try {
@@ -19,7 +21,7 @@ try {
   const times: Record<string, number[]> = Object.fromEntries(Object.keys(pages).map((name) => [name, []]));
   for (let round = 0; round <= ROUNDS; round++) {
     for (const [name, address] of Object.entries(pages)) {
-      const { page } = await journey.open(address);
+      const { page } = await journey.open(address, WINDOW);
       const ms = (await page.evaluate(UNTIL_WHOLE)) as number;
       await page.context().close();
       if (round > 0) times[name]!.push(ms); // the first round draws the simulated Earth

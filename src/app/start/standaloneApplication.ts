@@ -36,6 +36,7 @@ export function createStandaloneApplication({
   return createApplication<StandaloneComponents>({
     async createScene(input) {
       const googleTokens = googleApiKey ? null : createTilesTokenClient();
+      void googleTokens?.token(); // the answer travels while the globe is built
       const scene = await buildSceneStage({ ...input, googleApiKey, googleTokens, cesiumToken, loaderStatus });
       catalog = createDefaultCatalog({ signal: input.signal, surface: scene.operations.surface });
       return scene;
