@@ -155,9 +155,10 @@ test('rides out a passing fault on the last picture of the world', async () => {
   openSky = () => new Response('<html>', { status: 502 });
   clock.ms += 120_000;
   const old = await call('/api/flights?lat=50&lon=8');
-  expect([old.headers.get('x-flight-source'), old.headers.get('x-zlm-cache')]).toEqual([
+  expect(['x-flight-source', 'x-zlm-cache', 'x-flight-trouble'].map((name) => old.headers.get(name))).toEqual([
     'OpenSky Network',
     'STALE-ERROR',
+    'OpenSky does not answer',
   ]);
   clock.ms += 240_000;
   const region = await call('/api/flights?lat=50&lon=8');

@@ -23,12 +23,12 @@ export const flights: Feed = (services) => {
     const world = await openSky.getStates().catch((error: unknown) => asUpstreamError(error));
     const failure = world instanceof UpstreamError ? world : world.failure;
     // A passing fault is no reason to let the rest of the world vanish for a minute.
-    if (!(world instanceof UpstreamError) && failure?.fault !== 'refused') return answerWorld(world.value);
+    if (!(world instanceof UpstreamError) && failure?.fault !== 'refused') return answerWorld(world.value, failure);
     if (point) {
       const region = await aircraftRound(services, point).catch(() => null);
       if (region) return answerRegion(region.value, failure!);
     }
-    if (!(world instanceof UpstreamError)) return answerWorld(world.value);
+    if (!(world instanceof UpstreamError)) return answerWorld(world.value, failure);
     throw tellRefusal(world, openSky.auth);
   }
 
@@ -59,9 +59,13 @@ export const flights: Feed = (services) => {
   ];
 };
 
-const answerWorld = (flights: Flights) =>
+const answerWorld = (flights: Flights, failure: UpstreamError | undefined) =>
   Response.json(flights, {
-    headers: { 'x-flight-source': 'OpenSky Network', 'x-flight-coverage': 'worldwide upstream snapshot' },
+    headers: {
+      'x-flight-source': 'OpenSky Network',
+      'x-flight-coverage': 'worldwide upstream snapshot',
+      ...(failure && { 'x-flight-trouble': reasonOf(failure) }),
+    },
   });
 
 function answerRegion({ takenAt, aircraft }: ReadsbPicture, failure: UpstreamError): Response {

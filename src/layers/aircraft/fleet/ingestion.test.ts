@@ -40,9 +40,12 @@ test('leaves a feed alone that asked for it, and says why', async () => {
   await update(null);
   expect(source.getSnapshot).toHaveBeenCalledOnce();
   time.nowMs += 40_000;
-  source.getSnapshot.mockResolvedValue({ ...snapshot(time.nowMs, []), stale: true, ageMs: 270_000 });
+  const old = { ...snapshot(time.nowMs, []), stale: true, ageMs: 270_000 };
+  source.getSnapshot.mockResolvedValueOnce(old).mockResolvedValueOnce({ ...old, reason: 'X is silent' });
   await update(null);
   expect(stats()).toMatchObject({ error: 'Source snapshot 5 min old', retryInSec: 0, source: 'Test' });
+  await update(null);
+  expect(stats().error).toBe('Source snapshot 5 min old · X is silent');
 });
 
 test('the newest question wins, whichever answer comes last', async () => {

@@ -60,7 +60,7 @@ export function createIngestion({ state, getQuery, applySnapshot, setSourceLabel
     feed.lastStatus = status ?? 200;
     feed.backoff = snapshot.stale || snapshot.freshness === 'unknown';
     feed.retryAt = 0;
-    feed.lastError = feed.backoff ? (snapshot.reason ?? describeAge(snapshot.ageMs)) : null;
+    feed.lastError = feed.backoff ? describeAge(snapshot) : null;
     feed.lastSource = source;
     feed.lastCoverage = coverage;
     setSourceLabel(source);
@@ -98,7 +98,8 @@ export function createIngestion({ state, getQuery, applySnapshot, setSourceLabel
   });
 }
 
-function describeAge(ageMs: number | null): string {
-  if (ageMs === null) return 'Source snapshot time unavailable';
-  return `Source snapshot ${Math.max(2, Math.round(ageMs / MINUTE_MS))} min old`;
+function describeAge({ ageMs, reason }: AircraftSnapshot): string {
+  const minutes = Math.max(2, Math.round((ageMs ?? 0) / MINUTE_MS));
+  const age = ageMs === null ? 'Source snapshot time unavailable' : `Source snapshot ${minutes} min old`;
+  return reason ? `${age} · ${reason}` : age;
 }

@@ -183,7 +183,7 @@ export function createSnapshotApplier({
     track.change(shownMs, () => {
       if (!isWithinReach(previous, record)) track.restart();
       if (!track.addFix(fix, shownMs)) {
-        if (record.onGround && !rendering.modelOwnsVisual(aircraft)) track.raiseLastFix(fix.position);
+        if (record.onGround) track.levelLastFix(fix);
         const last = track.fixes.at(-1);
         if (last?.speedMps !== fix.speedMps || last.courseDeg !== fix.courseDeg) {
           track.inventFix({ ...fix, epochMs: record.lastContactMs ?? pictureMs ?? fix.epochMs }, shownMs);

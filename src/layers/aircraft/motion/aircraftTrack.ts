@@ -150,12 +150,12 @@ export class AircraftTrack {
     this.#leg.startMs = Number.NaN;
   }
 
-  /** Lifts the last fix to the height of a place above it, as when the ground below turns out to be higher. */
-  raiseLastFix(above: Cartesian3): boolean {
+  /** Puts the last fix at the height of a place above or below it, as when the ground there turns out to be so high. */
+  levelLastFix({ position }: Pick<FlightFix, 'position'>): boolean {
     const last = this.fixes.at(-1);
-    const heightM = Cartographic.fromCartesian(above, Ellipsoid.WGS84, cartographic)?.height;
+    const heightM = Cartographic.fromCartesian(position, Ellipsoid.WGS84, cartographic)?.height;
     const own = last && Cartographic.fromCartesian(last.position, Ellipsoid.WGS84, cartographic);
-    if (!own || heightM === undefined || heightM <= own.height) return false;
+    if (!own || heightM === undefined || Math.abs(heightM - own.height) < 0.1) return false;
     own.height = heightM;
     Cartographic.toCartesian(own, Ellipsoid.WGS84, last.position);
     this.#leg.startMs = Number.NaN;

@@ -101,8 +101,8 @@ export function createFleetMotion({ state, groundFloor, rendering }: FleetMotion
         record.renderAltitudeM = floorM + groundFloor.GROUND_FLOOR_LIFT_M;
         aircraft.cullPosition = null;
         const { longitude, latitude, renderAltitudeM } = record;
-        const raised = Cartesian3.fromDegrees(longitude, latitude, renderAltitudeM);
-        track.change(shownMs, () => track.raiseLastFix(raised));
+        const position = Cartesian3.fromDegrees(longitude, latitude, renderAltitudeM);
+        track.change(shownMs, () => track.levelLastFix({ position }));
       }
     },
   });

@@ -53,6 +53,7 @@ function normalizeFlightsSnapshot({ status, headers }: Response, payload: unknow
   const rows = normalizeAircraftRows(fieldOf(payload, 'states'), normalizeOpenSkyState, ({ id }) => id, 'OpenSky');
   const observedAtMs = epochMsOrNull(fieldOf(payload, 'time'), 1000);
   const ageMs = observedAtMs === null ? null : Math.max(0, nowMs - observedAtMs);
+  const reason = headers.get('x-flight-trouble') || undefined;
   const stale = ageMs !== null && ageMs > STALE_AFTER_MS;
   return {
     ...rows,
@@ -63,6 +64,7 @@ function normalizeFlightsSnapshot({ status, headers }: Response, payload: unknow
     freshness: ageMs === null ? 'unknown' : stale ? 'stale' : 'current',
     source: headers.get('x-flight-source') || feedSourceLabel({ headers }, LABEL),
     coverage: headers.get('x-flight-coverage') || 'worldwide upstream snapshot',
+    ...(reason && { reason }),
   };
 }
 

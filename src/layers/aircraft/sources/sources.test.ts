@@ -18,7 +18,11 @@ function sourcesAnswering(body: unknown, init?: ResponseInit) {
 
 test('flights: good rows once each, with the age of the picture', async () => {
   const body = { time: NOW / 1000 - 121, states: [row('ABC123'), row('abc123'), row('def456', '51.5'), null] };
-  const headers = { 'x-flight-source': 'OpenSky Network', 'x-flight-coverage': 'regional fallback' };
+  const headers = {
+    'x-flight-source': 'OpenSky Network',
+    'x-flight-coverage': 'regional fallback',
+    'x-flight-trouble': 'OpenSky does not answer',
+  };
   const { flights, fetchImpl } = sourcesAnswering(body, { headers });
   const snapshot = await flights.getSnapshot({ latitude: 51.47, longitude: -0.4543 }, {});
   expect(fetchImpl.mock.calls[0]![0]).toBe('/api/flights?lat=51.4700&lon=-0.4543');
@@ -29,7 +33,11 @@ test('flights: good rows once each, with the age of the picture', async () => {
     freshness: 'stale',
     ageMs: 121_000,
   });
-  expect(snapshot).toMatchObject({ source: 'OpenSky Network', coverage: 'regional fallback' });
+  expect(snapshot).toMatchObject({
+    source: 'OpenSky Network',
+    coverage: 'regional fallback',
+    reason: 'OpenSky does not answer',
+  });
   expect(snapshot.records).toHaveLength(1);
   expect(snapshot.records[0]).toMatchObject({ id: 'abc123', callsign: 'BAW12', positionTimeMs: NOW - 7_000 });
 

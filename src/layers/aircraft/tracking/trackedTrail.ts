@@ -71,10 +71,7 @@ export function createTrackedTrail({
     const { viewer } = state;
     if (!viewer) return;
     clear();
-    const shownMs = clock.shownMs();
-    points = aircraft.track.fixes
-      .filter(({ epochMs, isInvented }) => epochMs <= shownMs && !isInvented)
-      .map(({ epochMs, position }) => ({ epochMs, position: Cartesian3.clone(position) }));
+    points = reportsOf(aircraft, Number.NEGATIVE_INFINITY, clock.shownMs());
     lastCourseDeg = aircraft.track.courseDeg;
     line ??= trails.createTrail(viewer, { color, width: WIDTH_PX });
     line.setVisible(isVisible);
@@ -111,11 +108,13 @@ export function createTrackedTrail({
   }
 
   /** Feeds may tell more than is shown yet: the trail mustn't run ahead, but the aircraft can fly through those places. */
-  function remember({ track }: Aircraft, past: readonly TrailPoint[]): void {
+  function remember(aircraft: Aircraft, past: readonly TrailPoint[]): void {
+    const { track } = aircraft;
     const shownMs = clock.shownMs();
     const flown = past.filter(({ epochMs }) => epochMs <= shownMs);
     const untilMs = flown.at(-1)?.epochMs ?? Number.NEGATIVE_INFINITY;
-    points = [...flown, ...points.filter(({ epochMs }) => epochMs > untilMs)].slice(-MOST_POINTS);
+    // Where the aircraft was shown so far was a guess, if it had only just been heard.
+    points = [...flown, ...reportsOf(aircraft, untilMs, shownMs)].slice(-MOST_POINTS);
     settled = 0;
     const ahead = past.slice(Math.max(0, flown.length - 1));
     track.change(shownMs, () => track.recall(ahead.flatMap((point, index) => fixOf(point, ahead[index + 1]))));
@@ -141,8 +140,7 @@ export function createTrackedTrail({
     if (elapsedMs < (hasTurned ? TURN_STEP_MS : STRAIGHT_STEP_MS)) return;
     // Nobody looked for a while: the reports in between tell the way.
     if (last && elapsedMs > 2 * STRAIGHT_STEP_MS) {
-      const missed = aircraft.track.fixes.filter(({ epochMs }) => epochMs > last.epochMs && epochMs < shownMs);
-      points.push(...missed.map(({ epochMs, position: at }) => ({ epochMs, position: Cartesian3.clone(at) })));
+      points.push(...reportsOf(aircraft, last.epochMs, shownMs));
     }
     points.push({ epochMs: shownMs, position: Cartesian3.clone(position) });
     lastCourseDeg = aircraft.track.courseDeg;
@@ -202,6 +200,12 @@ export function createTrackedTrail({
     },
     getDiagnostics: () => ({ points: points.length, settled }),
   });
+}
+
+function reportsOf({ track }: Aircraft, afterMs: number, untilMs: number): TrailPoint[] {
+  return track.fixes
+    .filter(({ epochMs, isInvented }) => epochMs > afterMs && epochMs <= untilMs && !isInvented)
+    .map(({ epochMs, position }) => ({ epochMs, position: Cartesian3.clone(position) }));
 }
 
 function fixOf({ epochMs, position, isOnGround }: TrailPoint, next: TrailPoint | undefined): FlightFix[] {
