@@ -27,6 +27,7 @@ try {
     line.textContent = `Error: ${describeStartError(error)}`;
     line.style.color = '#ff4444';
   }
+  document.getElementById('loading-screen')?.classList.add('failed');
   // Nothing behind the loading screen works now, so no key should reach it either.
   for (const region of document.querySelectorAll<HTMLElement>('body > :not(#loading-screen)')) region.inert = true;
 }
