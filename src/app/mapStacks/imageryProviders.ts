@@ -62,9 +62,15 @@ async function proven(
   who: string,
   signal?: AbortSignal | null,
 ): Promise<ImageryProvider> {
-  const provider = await answerWithin(ANSWER_LIMIT_MS, who, building, signal);
+  const ask = <T>(answer: Promise<T>): Promise<T> => {
+    const named = answer.catch((cause) => {
+      throw new Error(`${who} sends no pictures`, { cause }); // the engine only says "Request has failed."
+    });
+    return answerWithin(ANSWER_LIMIT_MS, who, named, signal);
+  };
+  const provider = await ask(building);
   limitImageryRequests(provider);
   const picture = provider.requestImage(0, 0, provider.minimumLevel ?? 0);
-  if (picture) await answerWithin(ANSWER_LIMIT_MS, who, picture as Promise<unknown>, signal);
+  if (picture) await ask(picture as Promise<unknown>);
   return provider;
 }

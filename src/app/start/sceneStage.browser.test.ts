@@ -34,7 +34,7 @@ test('the globe comes up while no outside host answers, says so, and leaves noth
   expect(viewer.imageryLayers).toHaveLength(1);
   expect(mapStackController.getState()).toMatchObject({
     activeId: 'esri-imagery',
-    lastError: expect.stringMatching(/showing the built-in map$/),
+    lastError: expect.stringMatching(/^OpenStreetMap sends no pictures; showing the built-in map$/),
   });
   expect(lines[0]).toBe('Loading Google 3D Tiles...');
   expect(lines[1]).toMatch(
