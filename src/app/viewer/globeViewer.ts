@@ -1,5 +1,6 @@
 import { CesiumWidget, Clock, ClockStep, CreditDisplay, type ImageryLayer, RuntimeError } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { mendGroundHeights } from '../../engine/groundHeights.ts';
 import { mendGroundLines } from '../../engine/groundLines.ts';
 import { limitImageryRequests } from '../../engine/tileRequests.ts';
 import { applyFogRule } from './fogRule.ts';
@@ -43,6 +44,7 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
     }
     applyFogRule(scene);
     mendGroundLines();
+    mendGroundHeights(scene);
     installRenderRecovery(viewer);
     viewer.imageryLayers.layerAdded.addEventListener(({ imageryProvider, readyEvent }: ImageryLayer) => {
       if (imageryProvider) limitImageryRequests(imageryProvider);

@@ -78,27 +78,36 @@ export function annotationShapes(spec: DrawnAnnotation, viewer: GlobeViewer, sta
   return markShapes(spec, anchor, viewer);
 }
 
+export function isBuilding(spec: DrawnAnnotation): boolean {
+  return spec.footprintKind === 'building' && realPlaces(spec.ring).length >= 3;
+}
+
 export function isRoute(spec: DrawnAnnotation): spec is DrawnAnnotation & { path: readonly Place[] } {
   const isArea = (spec.ring?.length ?? 0) >= 3;
   return !isArea && spec.type === 'route' && (spec.path?.length ?? 0) >= 2;
 }
 
-function buildingShapes(
-  spec: DrawnAnnotation,
-  ring: readonly LonLat[],
-  { scene }: GlobeViewer,
-  standing: object[],
-): Shape[] {
+/** From where to where a building's volume reaches, over the ground as it is drawn now. */
+export function buildingReach(spec: DrawnAnnotation, { scene }: GlobeViewer, standing: object[]) {
   const heightM = spec.buildingHeight || BUILDING.usualHeightM;
   const anchorM = spec.anchor.height;
   const baseM =
-    estimateFootprintBaseHeight(scene, ring, standing) ?? (Number.isFinite(anchorM) ? anchorM! - heightM : 0);
-  const outline = expandFootprint(ring);
-  const volume = {
+    estimateFootprintBaseHeight(scene, realPlaces(spec.ring), standing) ??
+    (Number.isFinite(anchorM) ? anchorM! - heightM : 0);
+  return {
     height: baseM - BUILDING.below,
     extrudedHeight: baseM + Math.max(BUILDING.leastHeightM, heightM) + BUILDING.above,
-    classificationType: ANNOTATION_CLASSIFICATION,
   };
+}
+
+function buildingShapes(
+  spec: DrawnAnnotation,
+  ring: readonly LonLat[],
+  viewer: GlobeViewer,
+  standing: object[],
+): Shape[] {
+  const outline = expandFootprint(ring);
+  const volume = { ...buildingReach(spec, viewer, standing), classificationType: ANNOTATION_CLASSIFICATION };
   return [
     { polygon: { ...volume, hierarchy: hierarchy([outline]), material: fill(spec, 0.45) } },
     {

@@ -1,4 +1,4 @@
-import { Cartesian3 } from '@cesium/engine';
+import { Cartesian3, CustomHeightmapTerrainProvider, HeadingPitchRange, Matrix4 } from '@cesium/engine';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createGlobeViewer } from '../../app/viewer/globeViewer.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
@@ -134,3 +134,32 @@ test('leaves out what has no extent or no place', () => {
   const colours = annotationShapes({ type: 'label', color: 'toString', alpha: 0, anchor: place(at) }, viewer, []);
   expect(colours[0]!.point!.color).toMatchObject({ isConstant: false });
 });
+
+test('finds the ground that arrives after it, when the camera comes straight from far away', async () => {
+  const groundM = 200;
+  const terrain = new CustomHeightmapTerrainProvider({
+    width: 16,
+    height: 16,
+    callback: (_x, _y, level) => new Float32Array(256).fill(level < 7 ? -2000 : groundM),
+  });
+  // The engine cuts finer tiles out of these.
+  terrain.getTileDataAvailable = (_x, _y, level) => level < 8;
+  viewer.terrainProvider = terrain;
+  const arrival = () =>
+    vi.waitFor(() => {
+      viewer.render();
+      expect(viewer.scene.globe.tilesLoaded).toBe(true);
+    }, PATIENCE);
+  viewer.camera.setView({ destination: Cartesian3.fromDegrees(-170, -48, 20_000_000) });
+  await arrival();
+  const specs = [kinds.label!([16, 48]), kinds.building!([16.02, 48])];
+  specs.forEach(renderer.add);
+  viewer.render();
+  for (const { type, anchor } of specs) {
+    viewer.camera.lookAt(Cartesian3.fromDegrees(anchor.lon, anchor.lat, groundM), new HeadingPitchRange(0, -0.5, 1500));
+    viewer.camera.lookAtTransform(Matrix4.IDENTITY);
+    await arrival();
+    await vi.waitFor(() => expect(middlePixel()[1], `${type}, green on a blue globe`).toBeGreaterThan(20), PATIENCE);
+  }
+  specs.forEach(renderer.remove);
+}, 60_000);

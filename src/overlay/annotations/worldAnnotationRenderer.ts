@@ -1,9 +1,13 @@
-import { CustomDataSource, type Entity } from '@cesium/engine';
+import { Cartesian3, CustomDataSource, type Entity } from '@cesium/engine';
 import { hideOsmCredit, showOsmCredit } from '../../app/credits/dataCredits.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { annotationShapes, type DrawnAnnotation, isRoute } from './annotationShapes.ts';
+import { annotationShapes, buildingReach, type DrawnAnnotation, isBuilding, isRoute } from './annotationShapes.ts';
 import { ensureFlowFabricRegistered } from './flowMaterial.ts';
+import { onGroundArrival } from './groundArrival.ts';
+
+/** From farther away the ground is drawn too coarsely to put a building on it. */
+const NEAR_M = 5_000;
 
 export interface WorldAnnotationRenderer {
   /** Draws an annotation; called once for each. */
@@ -20,10 +24,25 @@ export function createWorldAnnotationRenderer(viewer: GlobeViewer): WorldAnnotat
   const source = new CustomDataSource('zlm-annotations');
   void viewer.dataSources.add(source);
   const drawn = new Map<DrawnAnnotation, readonly Entity[]>();
+  /** Buildings that may have been drawn before the ground under them. */
+  const unsettled = new Set<DrawnAnnotation>();
+
+  const stopSettling = onGroundArrival(viewer.scene, () => {
+    for (const spec of unsettled) {
+      const { lon, lat, height } = spec.anchor;
+      const place = Cartesian3.fromDegrees(lon, lat, height ?? 0);
+      if (!(Cartesian3.distance(place, viewer.camera.positionWC) < NEAR_M)) continue;
+      unsettled.delete(spec);
+      const reach = buildingReach(spec, viewer, source.entities.values);
+      for (const { polygon } of drawn.get(spec) ?? []) if (polygon) Object.assign(polygon, reach);
+      governorRequestRender('annotation settled');
+    }
+  });
 
   function remove(spec: DrawnAnnotation): void {
     hideOsmCredit(viewer, spec);
     for (const entity of drawn.get(spec) ?? []) source.entities.remove(entity);
+    unsettled.delete(spec);
     if (drawn.delete(spec)) governorRequestRender('annotation removed');
   }
 
@@ -34,6 +53,7 @@ export function createWorldAnnotationRenderer(viewer: GlobeViewer): WorldAnnotat
         spec,
         shapes.map((shape) => source.entities.add(shape)),
       );
+      if (isBuilding(spec)) unsettled.add(spec);
       // Routes follow streets.
       if (isRoute(spec)) showOsmCredit(viewer, spec);
       governorRequestRender('annotation drawn');
@@ -41,6 +61,7 @@ export function createWorldAnnotationRenderer(viewer: GlobeViewer): WorldAnnotat
     remove,
     sync() {},
     destroy() {
+      stopSettling();
       for (const spec of [...drawn.keys()]) remove(spec);
       if (!viewer.isDestroyed()) viewer.dataSources.remove(source, true);
     },
