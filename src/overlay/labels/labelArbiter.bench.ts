@@ -24,7 +24,7 @@ describe.each([
     const ranked = candidates.toSorted((a, b) => b.priority! - a.priority! || (a.key < b.key ? -1 : 1));
     grid.clear();
     for (const { placements } of ranked) {
-      const free = placements.find(({ rect }) => grid.gap(rect, 4) >= 4);
+      const free = placements.find(({ rect }) => grid.hasRoom(rect, 4));
       if (free) grid.add(free.rect);
     }
   });

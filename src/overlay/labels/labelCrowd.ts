@@ -38,7 +38,7 @@ export class LabelCrowd {
   }
 
   hasRoom(rect: LabelRect, gapPx: number): boolean {
-    return this.#grid.gap(rect, gapPx) >= gapPx;
+    return this.#grid.hasRoom(rect, gapPx);
   }
 
   place(candidate: LabelCandidate, rect: LabelRect): void {

@@ -52,6 +52,28 @@ export class LabelGrid {
     }
   }
 
+  /** Whether the rectangle keeps so far away from all others. */
+  hasRoom({ x, y, w, h }: LabelRect, gapPx: number): boolean {
+    const left = x - gapPx;
+    const top = y - gapPx;
+    const right = x + w + gapPx;
+    const bottom = y + h + gapPx;
+    const edges = this.#edges;
+    const lastColumn = cell(right, COLUMNS);
+    const lastRow = cell(bottom, ROWS);
+    for (let row = cell(top, ROWS); row <= lastRow; row += 1) {
+      for (let column = cell(left, COLUMNS); column <= lastColumn; column += 1) {
+        for (let link = this.#heads[row * COLUMNS + column]!; link !== 0; link = this.#links[link + 1]!) {
+          const at = this.#links[link]!;
+          if (edges[at]! < right && edges[at + 2]! > left && edges[at + 1]! < bottom && edges[at + 3]! > top) {
+            return false;
+          }
+        }
+      }
+    }
+    return true;
+  }
+
   /** The gap to the nearest rectangle: at most `withinPx`, and 0 for one that is touched or covered. */
   gap({ x, y, w, h }: LabelRect, withinPx: number): number {
     const right = x + w;
