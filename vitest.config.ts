@@ -19,6 +19,10 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['src/**/*.browser.test.ts'],
+          // Without a graphics card the processor draws every globe: side by side they would starve each other.
+          fileParallelism: false,
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
           benchmark: { include: ['src/**/*.browser.bench.ts'] },
           browser: {
             enabled: true,
