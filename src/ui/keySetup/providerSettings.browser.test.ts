@@ -208,7 +208,7 @@ describe('the cloud voice sign-in', () => {
     const seconds = fakeSeconds();
     toggle().click();
     toggle().click();
-    await seconds(121);
+    await seconds(150); // two minutes, and what the first answers took
     expect(said()).toContain(text);
     expect(readVoiceCloudAuth()).toBe(mode);
     expect(posts()).toHaveLength(1);

@@ -28,7 +28,7 @@ describe.each([
 ])('at %i by %i pixels', (width, height) => {
   beforeEach(() => page.viewport(width, height));
 
-  test('no region leaves the page or covers another', () => {
+  test('no region leaves the page or covers another', async () => {
     const regions = [
       'title-bar',
       'top-center-actions',
@@ -39,7 +39,8 @@ describe.each([
     ];
     if (width <= 720) element('data-panel').classList.add('collapsed');
     for (const id of regions) expect(element(id).checkVisibility(), `${id} is shown`).toBe(true);
-    expect(findCollisions(regions.map(element))).toEqual([]);
+    // The window takes its new size a moment later.
+    await expect.poll(() => findCollisions(regions.map(element))).toEqual([]);
   });
 
   test('an open panel leaves the upper half of a phone to the globe', () => {
