@@ -70,6 +70,8 @@ export class OverlayStage {
   #solvePending = true;
   #sizePending = true;
   #cameraMoving = false;
+  /** Without a frame before this one, nothing tells that the camera moves. */
+  #hasLastView = false;
   #cockpit = document.body.classList.contains('cockpit-mode');
   #sharedDirty = false;
   #layoutRevision = 0;
@@ -244,8 +246,9 @@ export class OverlayStage {
     const view = this.#view;
     const frame = this.#frame;
     Matrix4.multiply(camera.frustum.projectionMatrix, camera.viewMatrix, this.#viewProjection);
-    this.#cameraMoving = !Matrix4.equals(this.#viewProjection, this.#lastViewProjection);
+    this.#cameraMoving = this.#hasLastView && !Matrix4.equals(this.#viewProjection, this.#lastViewProjection);
     Matrix4.clone(this.#viewProjection, this.#lastViewProjection);
+    this.#hasLastView = true;
     frame.cameraPosition = camera.positionWC;
     view.camera = camera.positionWC;
     view.cameraHeightM = camera.positionCartographic.height;
@@ -295,6 +298,7 @@ export class OverlayStage {
   /** For when nothing is left to paint. */
   #clear(): void {
     this.#solvePending = false;
+    this.#hasLastView = false;
     this.paintedCount = 0;
     if (this.#sharedDirty) wipe(this.#ctx, this.#frame.dpr);
     this.#sharedDirty = false;

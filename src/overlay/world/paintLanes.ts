@@ -152,5 +152,7 @@ export class LanePainters {
 export function wipe(ctx: CanvasRenderingContext2D, dpr: number): void {
   ctx.setTransform(1, 0, 0, 1, 0, 0);
   ctx.clearRect(0, 0, ctx.canvas.width, ctx.canvas.height);
+  // Where a frame does nothing but clear the whole canvas, Chromium may go on showing the old picture.
+  ctx.clearRect(0, 0, 1, 1);
   ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
 }
