@@ -133,16 +133,10 @@ function paintLeader(ctx: CanvasRenderingContext2D, label: OverlayLabel, alpha: 
   const fromX = isVertical ? Math.floor(label.screenX) + 0.5 : label.screenX + towards;
   const fromY = isVertical ? label.screenY + towards : Math.floor(label.screenY) + 0.5;
   // A card that was pushed back into the window has its leader at the nearest point of its edge.
-  const toX = isVertical
-    ? clamp(fromX, rect.x + 4, rect.x + rect.w - 4)
-    : corner === 'right'
-      ? rect.x
-      : rect.x + rect.w;
-  const toY = isVertical
-    ? corner === 'above'
-      ? rect.y + rect.h
-      : rect.y
-    : clamp(fromY, rect.y + 4, rect.y + rect.h - 4);
+  const insetX = isVertical ? 4 : 0;
+  const insetY = isVertical ? 0 : 4;
+  const toX = clamp(fromX, rect.x + insetX, rect.x + rect.w - insetX);
+  const toY = clamp(fromY, rect.y + insetY, rect.y + rect.h - insetY);
 
   ctx.beginPath();
   ctx.moveTo(fromX, fromY);

@@ -14,6 +14,7 @@ export const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
   '#command-dock',
   '#zlm-voice-control',
   '#globe-credits',
+  '#key-setup-chip',
   '.hud-top-left',
   '.hud-top-right',
   '.hud-bottom-left',
