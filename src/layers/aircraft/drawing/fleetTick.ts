@@ -49,7 +49,9 @@ const place = new Cartesian3();
 export function createFleetTick({ state, motion, icons, models, cockpit }: FleetTickOptions) {
   const { fleet, clock } = state;
   let tickedAtMs = Number.NEGATIVE_INFINITY;
-  let seenFrom = '';
+  /** From where each half of the resting aircraft was seen last. While the camera moves they take turns. */
+  const seenFrom = ['', ''];
+  let half = 0;
   /** Icons that give way to the followed aircraft, or are on their way back. */
   let dimmed = 0;
   const close: Aircraft[] = [];
@@ -84,8 +86,12 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
   function drawFleet(scene: Scene, nowMs: number): void {
     const { camera } = scene;
     const pose = cameraPoseSignature(camera);
-    const hasMoved = pose !== seenFrom;
-    seenFrom = pose;
+    half = 1 - half;
+    const seesHalf = pose !== seenFrom[half];
+    const seesAll = seenFrom[half] === '';
+    seenFrom[half] = pose;
+    if (seesAll) seenFrom.fill(pose);
+    let inHalf = 0;
     const { positionWC, directionWC, upWC, rightWC } = camera;
     view.camera = { positionWC, directionWC, upWC, rightWC };
     const horizon = cameraHorizonOccluder(camera);
@@ -102,7 +108,9 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
 
     for (const aircraft of fleet.values()) {
       const isResting = nowMs < aircraft.restsUntilMs;
-      if ((isResting && !hasMoved && !isDimming) || aircraft.id === state.trackedId) continue;
+      inHalf = 1 - inHalf;
+      const isDue = !isResting || isDimming || seesAll || (seesHalf && inHalf === half);
+      if (!isDue || aircraft.id === state.trackedId) continue;
       const { billboard } = aircraft;
       // The setter copies, and does nothing when the place is the same.
       if (!isResting && motion.displayPosition(aircraft, place, shownMs)) billboard.position = place;
@@ -112,7 +120,7 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
       if (isHidden && isResting) continue;
       const distanceM = Cartesian3.distance(positionWC, position);
       aircraft.distanceM = distanceM;
-      if (!isResting) rest(aircraft, nowMs);
+      if (!isResting || distanceM < RESTS_BEYOND_M) rest(aircraft, nowMs);
       if (isHidden) continue;
 
       if (!isResting) turnNose(aircraft, nowMs);
@@ -195,11 +203,11 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
     tick,
     /** The next tick looks at every aircraft. */
     requestRotationPass(): void {
-      seenFrom = '';
+      seenFrom.fill('');
     },
     /** The next frame has its tick, however short ago the last one was. */
     hurry(): void {
-      seenFrom = '';
+      seenFrom.fill('');
       tickedAtMs = Number.NEGATIVE_INFINITY;
     },
   });
