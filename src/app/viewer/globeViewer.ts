@@ -1,4 +1,4 @@
-import { CesiumWidget, Clock, ClockStep, CreditDisplay, type ImageryLayer, RuntimeError } from '@cesium/engine';
+import { CesiumWidget, Clock, ClockStep, Color, CreditDisplay, type ImageryLayer, RuntimeError } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { mendGroundHeights } from '../../engine/groundHeights.ts';
 import { mendGroundLines } from '../../engine/groundLines.ts';
@@ -7,6 +7,9 @@ import { applyFogRule } from './fogRule.ts';
 import './globeViewer.css';
 import { installPixelDensity } from './pixelDensity.ts';
 import { installRenderRecovery } from './renderRecovery.ts';
+
+/** Seen where the map's pictures are still missing; the engine's own is a bright blue. */
+const GROUND_COLOR = Color.fromCssColorString('#16202a');
 
 export interface GlobeViewerOptions {
   container: HTMLElement;
@@ -36,6 +39,7 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
   try {
     const { scene } = viewer;
     scene.globe.show = false;
+    scene.globe.baseColor = GROUND_COLOR;
     if (scene.skyAtmosphere) {
       scene.skyAtmosphere.show = true;
       scene.skyAtmosphere.atmosphereLightIntensity = 18;
