@@ -1,4 +1,5 @@
 import { CesiumWidget, Clock, ClockStep, Color, CreditDisplay, type ImageryLayer, RuntimeError } from '@cesium/engine';
+import { mendCameraRest } from '../../engine/cameraRest.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { mendGroundHeights } from '../../engine/groundHeights.ts';
 import { mendGroundLines } from '../../engine/groundLines.ts';
@@ -48,6 +49,7 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
     }
     applyFogRule(scene);
     mendGroundLines();
+    mendCameraRest(scene);
     mendGroundHeights(scene);
     installRenderRecovery(viewer);
     viewer.imageryLayers.layerAdded.addEventListener(({ imageryProvider, readyEvent }: ImageryLayer) => {

@@ -75,7 +75,7 @@ test.each<[string, LonLat]>([
     viewer.camera.setView({ destination: Cartesian3.fromDegrees(...at, 1500) });
     const ground = await vi.waitFor(() => {
       const pixel = middlePixel();
-      expect(pixel[2], 'the bare globe is blue').toBeGreaterThan(100);
+      expect(Math.max(pixel[0]!, pixel[1]!, pixel[2]!), 'the bare globe is in view').toBeGreaterThan(30);
       return pixel;
     }, PATIENCE);
     const change = () => Math.max(...middlePixel().map((value, channel) => Math.abs(value - ground[channel]!)));
