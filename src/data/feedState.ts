@@ -26,7 +26,7 @@ export const FEED_STATE_SEVERITY: Readonly<Record<string, number>> = Object.free
 
 /** Statuses of a healthy layer that has nothing to show. */
 export const QUIET_FEED_STATUSES: readonly string[] = Object.freeze(['zoom-in', 'empty', 'idle']);
-const DOWN_STATUSES = ['unavailable', 'offline', 'down', 'error'];
+export const DOWN_FEED_STATUSES: readonly string[] = Object.freeze(['unavailable', 'offline', 'down', 'error']);
 /** The military layer's source, where the civil one turns when its own is out of reach. */
 const FALLBACK_SOURCE = /\badsb\.lol\b/i;
 
@@ -39,7 +39,7 @@ export function normalizeFeedState(stats?: LayerStats | null): FeedState {
   const hasFailed = feedError(stats) !== '' || stats?.unavailable === true || stats?.available === false;
   const feed = `${source ?? ''} ${coverage ?? ''}`;
 
-  if (DOWN_STATUSES.includes(status) || (hasFailed && !hasData && !isQuiet)) return 'unavailable';
+  if (DOWN_FEED_STATUSES.includes(status) || (hasFailed && !hasData && !isQuiet)) return 'unavailable';
   if (loading) return 'loading';
   if (isQuiet) return stale ? 'stale' : 'nominal';
   if (fallback === true || status === 'fallback' || mode === 'sim' || /\bfallback\b/i.test(feed)) return 'fallback';

@@ -1,3 +1,4 @@
+import { DOWN_FEED_STATUSES, QUIET_FEED_STATUSES } from '../../data/feedState.ts';
 import type { DataChangeEvent, LayerRow } from '../../data/manager/managerEvents.ts';
 
 /** Loads shorter than this are not worth a word. */
@@ -6,9 +7,6 @@ export const LOADING_OUTCOME_HIDE_MS = 2200;
 export const LOADING_ERROR_HIDE_MS = 5000;
 export const LOADING_LONG_MS = 30_000;
 
-/** Statuses of a healthy layer that has nothing to show. */
-const QUIET_STATUSES = ['zoom-in', 'empty', 'idle'];
-const DOWN_STATUSES = ['unavailable', 'offline', 'down', 'error'];
 const CAMERAS = 'alpr-cameras';
 const INSTALLATIONS = 'military-installations';
 
@@ -74,8 +72,8 @@ export function describeLayerLoad({ id, name, enabled, lifecycleState, stats }: 
   const isLoading = isDisabling || lifecycleState === 'enabling' || stats.loading || stats.refreshing;
   const isSearch = id === CAMERAS || id === INSTALLATIONS;
   // A search that is being switched off breaks off, which is no failure.
-  const error = isSearch && isDisabling ? null : errorText(stats, QUIET_STATUSES.includes(status));
-  const isDown = stats.unavailable === true || stats.available === false || DOWN_STATUSES.includes(status);
+  const error = isSearch && isDisabling ? null : errorText(stats, QUIET_FEED_STATUSES.includes(status));
+  const isDown = stats.unavailable === true || stats.available === false || DOWN_FEED_STATUSES.includes(status);
   return {
     id,
     label: name || id,
