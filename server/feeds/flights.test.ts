@@ -109,7 +109,7 @@ test('gives the whole world, without useless rows, from one call in 90 seconds',
     ],
   ]);
   clock.ms += 89_000;
-  await call('/api/flights');
+  expect((await call('/api/flights')).headers.get('x-feed-age-ms')).toBe('89000');
   expect(calls).toEqual(['opensky-network.org/api/states/all?extended=1']);
 });
 

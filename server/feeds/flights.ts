@@ -19,16 +19,16 @@ import { createOpenSky, type OpenSkyAuth } from './openSky.ts';
 export const flights: Feed = (services) => {
   const openSky = createOpenSky(services);
 
-  async function getFlights(point: Point | null): Promise<Response> {
+  async function getFlights(point: Point | null): Promise<FlightsAnswer> {
     const world = await openSky.getStates().catch((error: unknown) => asUpstreamError(error));
     const failure = world instanceof UpstreamError ? world : world.failure;
     // A passing fault is no reason to let the rest of the world vanish for a minute.
-    if (!(world instanceof UpstreamError) && failure?.fault !== 'refused') return answerWorld(world.value, failure);
+    if (!(world instanceof UpstreamError) && failure?.fault !== 'refused') return worldwide(world.value, failure);
     if (point) {
       const region = await aircraftRound(services, point).catch(() => null);
-      if (region) return answerRegion(region.value, failure!);
+      if (region) return regional(region.value, failure!);
     }
-    if (!(world instanceof UpstreamError)) return answerWorld(world.value, failure);
+    if (!(world instanceof UpstreamError)) return worldwide(world.value, failure);
     throw tellRefusal(world, openSky.auth);
   }
 
@@ -36,9 +36,14 @@ export const flights: Feed = (services) => {
     {
       method: 'GET',
       path: '/api/flights',
-      handle(request) {
+      async handle(request) {
         const query = new URL(request.url).searchParams;
-        return getFlights(query.has('lat') || query.has('lon') ? readPoint(query) : null);
+        const isPlace = query.has('lat') || query.has('lon');
+        const { flights, headers } = await getFlights(isPlace ? readPoint(query) : null);
+        const ageMs = flights.time === null ? null : Math.max(0, services.now() - flights.time * 1000);
+        return Response.json(flights, {
+          headers: { ...headers, ...(ageMs !== null && { 'x-feed-age-ms': `${ageMs}` }) },
+        });
       },
     },
     {
@@ -59,20 +64,27 @@ export const flights: Feed = (services) => {
   ];
 };
 
-const answerWorld = (flights: Flights, failure: UpstreamError | undefined) =>
-  Response.json(flights, {
-    headers: {
-      'x-flight-source': 'OpenSky Network',
-      'x-flight-coverage': 'worldwide upstream snapshot',
-      ...(failure && { 'x-flight-trouble': reasonOf(failure) }),
-    },
-  });
+interface FlightsAnswer {
+  readonly flights: Flights;
+  readonly headers: Readonly<Record<string, string>>;
+}
 
-function answerRegion({ takenAt, aircraft }: ReadsbPicture, failure: UpstreamError): Response {
+const worldwide = (flights: Flights, failure: UpstreamError | undefined): FlightsAnswer => ({
+  flights,
+  headers: {
+    'x-flight-source': 'OpenSky Network',
+    'x-flight-coverage': 'worldwide upstream snapshot',
+    ...(failure && { 'x-flight-trouble': reasonOf(failure) }),
+  },
+});
+
+function regional({ takenAt, aircraft }: ReadsbPicture, failure: UpstreamError): FlightsAnswer {
   const time = takenAt / 1000;
-  const flights: Flights = { time: Math.floor(time), states: aircraft.map((craft) => toStateVector(craft, time)) };
   const coverage = `regional fallback, ${CIRCLE_NAUTICAL_MILES} nautical miles around the view: ${reasonOf(failure)}`;
-  return Response.json(flights, { headers: { 'x-flight-source': AIRCRAFT_AGGREGATOR, 'x-flight-coverage': coverage } });
+  return {
+    flights: { time: Math.floor(time), states: aircraft.map((craft) => toStateVector(craft, time)) },
+    headers: { 'x-flight-source': AIRCRAFT_AGGREGATOR, 'x-flight-coverage': coverage },
+  };
 }
 
 function reasonOf({ status }: UpstreamError): string {

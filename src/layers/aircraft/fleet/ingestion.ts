@@ -56,7 +56,7 @@ export function createIngestion({ state, getQuery, applySnapshot, setSourceLabel
   }
 
   function accept(snapshot: AircraftSnapshot, viewer: GlobeViewer | null, epoch: number): void {
-    const { source, coverage, status, observedAtMs } = snapshot;
+    const { source, coverage, status, ageMs } = snapshot;
     feed.lastStatus = status ?? 200;
     feed.backoff = snapshot.stale || snapshot.freshness === 'unknown';
     feed.retryAt = 0;
@@ -67,7 +67,7 @@ export function createIngestion({ state, getQuery, applySnapshot, setSourceLabel
 
     const { count, ids } = applySnapshot(snapshot, viewer);
     feed.count = count;
-    feed.lastUpdate = observedAtMs;
+    feed.lastUpdate = ageMs === null ? null : now() - ageMs;
     feed.refreshOutcome = { epoch, status: 'accepted', ids, source, coverage };
     console.info(`[Data:${rules.name}] Updated: ${count} aircraft`);
     tracking.applyPendingTrackingRestore();

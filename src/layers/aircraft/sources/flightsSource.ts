@@ -6,7 +6,7 @@ import {
   LiveSourceError,
   liveSourceHttpError,
 } from '../../../app/sources/liveSource.ts';
-import { epochMsOrNull } from '../../../app/sources/readers.ts';
+import { epochMsOrNull, finiteNumberOrNull } from '../../../app/sources/readers.ts';
 import type { AircraftSnapshot, AircraftSnapshotSource } from '../contacts.ts';
 import { fieldOf, normalizeAircraftRows, normalizeOpenSkyState, normalizeTrackPoints } from './aircraftRows.ts';
 
@@ -52,7 +52,9 @@ export function createFlightsSource({ fetchImpl = defaultFetch, now = Date.now }
 function normalizeFlightsSnapshot({ status, headers }: Response, payload: unknown, nowMs: number): AircraftSnapshot {
   const rows = normalizeAircraftRows(fieldOf(payload, 'states'), normalizeOpenSkyState, ({ id }) => id, 'OpenSky');
   const observedAtMs = epochMsOrNull(fieldOf(payload, 'time'), 1000);
-  const ageMs = observedAtMs === null ? null : Math.max(0, nowMs - observedAtMs);
+  // Our server's clock is to be trusted before that of somebody's laptop.
+  const toldAgeMs = finiteNumberOrNull(headers.get('x-feed-age-ms')) ?? nowMs - (observedAtMs ?? 0);
+  const ageMs = observedAtMs === null ? null : Math.max(0, toldAgeMs);
   const reason = headers.get('x-flight-trouble') || undefined;
   const stale = ageMs !== null && ageMs > STALE_AFTER_MS;
   return {

@@ -41,6 +41,9 @@ test('flights: good rows once each, with the age of the picture', async () => {
   expect(snapshot.records).toHaveLength(1);
   expect(snapshot.records[0]).toMatchObject({ id: 'abc123', callsign: 'BAW12', positionTimeMs: NOW - 7_000 });
 
+  const fastClock = sourcesAnswering(body, { headers: { 'x-feed-age-ms': '9000' } });
+  expect(await fastClock.flights.getSnapshot({}, {})).toMatchObject({ ageMs: 9_000, freshness: 'current' });
+
   const empty = sourcesAnswering({ time: null, states: [] });
   expect(await empty.flights.getSnapshot({ latitude: 51.47 }, {})).toMatchObject({
     complete: true,
