@@ -3,6 +3,7 @@ import { mendCameraRest } from '../../engine/cameraRest.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { mendGroundHeights } from '../../engine/groundHeights.ts';
 import { mendGroundLines } from '../../engine/groundLines.ts';
+import { mendImageryRemoval } from '../../engine/imageryRemoval.ts';
 import { limitImageryRequests } from '../../engine/tileRequests.ts';
 import { applyFogRule } from './fogRule.ts';
 import './globeViewer.css';
@@ -51,6 +52,7 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
     mendGroundLines();
     mendCameraRest(scene);
     mendGroundHeights(scene);
+    mendImageryRemoval(scene);
     installRenderRecovery(viewer);
     viewer.imageryLayers.layerAdded.addEventListener(({ imageryProvider, readyEvent }: ImageryLayer) => {
       if (imageryProvider) limitImageryRequests(imageryProvider);
