@@ -1,6 +1,7 @@
-import type { ImageryProvider, Request, TerrainProvider } from '@cesium/engine';
+import type { ImageryProvider, Request, TerrainProvider, TileProviderError } from '@cesium/engine';
 
 export const TILE_LIMIT_MS = 12_000;
+const ROOT_PAUSE_MS = 3_000;
 /** As long as a host has not proved itself, it gets no more connections than this. */
 const MOST_ON_TRIAL = 4;
 
@@ -29,9 +30,23 @@ export function limitImageryRequests(provider: ImageryProvider, limitMs = TILE_L
   }
 }
 
+/** Gives up on terrain tiles that take too long, but never on those that all others lie in: half the globe would stay away. */
 export function limitTerrainRequests(provider: TerrainProvider, limitMs = TILE_LIMIT_MS): void {
   if (hosts.has(provider)) return;
-  provider.requestTileGeometry = limit(provider, provider.requestTileGeometry, limitMs);
+  const ask = limit(provider, provider.requestTileGeometry, limitMs);
+  let pausedUntil = 0;
+  provider.requestTileGeometry = (x, y, level, request) => {
+    if (level > 0) return ask(x, y, level, request);
+    if (performance.now() < pausedUntil) return undefined;
+    const tile = ask(x, y, level, request);
+    tile?.catch(() => {
+      pausedUntil = performance.now() + ROOT_PAUSE_MS;
+    });
+    return tile;
+  };
+  provider.errorEvent?.addEventListener((error: TileProviderError) => {
+    if (error.level === 0) error.retry = true;
+  });
 }
 
 /** Whether the last tiles of a limited provider all failed; one that never sent any gets less patience. */
