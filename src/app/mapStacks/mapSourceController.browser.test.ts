@@ -1,4 +1,11 @@
-import { Event as EngineEvent, GeographicTilingScheme, type ImageryProvider } from '@cesium/engine';
+import {
+  Cartesian3,
+  Event as EngineEvent,
+  GeographicTilingScheme,
+  type ImageryProvider,
+  type TilingScheme,
+  WebMercatorTilingScheme,
+} from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { createGlobeViewer } from '../viewer/globeViewer.ts';
@@ -23,8 +30,7 @@ afterEach(() => controller.destroy());
 afterAll(() => viewer.destroy());
 
 /** Imagery whose tiles come, fail or stay away as told. */
-function createImagery(tile: () => Promise<unknown>) {
-  const tilingScheme = new GeographicTilingScheme();
+function createImagery(tile: () => Promise<unknown>, tilingScheme: TilingScheme = new GeographicTilingScheme()) {
   const provider = {
     tilingScheme,
     rectangle: tilingScheme.rectangle,
@@ -38,7 +44,13 @@ function createImagery(tile: () => Promise<unknown>) {
   return provider as unknown as ImageryProvider;
 }
 
-const picture = () => Promise.resolve(Object.assign(document.createElement('canvas'), { width: 256, height: 256 }));
+const picture = (color = 'black') => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 256, height: 256 });
+  const context = canvas.getContext('2d')!;
+  context.fillStyle = color;
+  context.fillRect(0, 0, 256, 256);
+  return Promise.resolve(canvas);
+};
 
 function source(id: string, details: Partial<MapSource>): MapSource {
   return { descriptor: { id, label: id.toUpperCase(), shortLabel: id, kind: id, requiresIon: false }, ...details };
@@ -64,10 +76,41 @@ function control(sources: MapSource[], options: { builtIn?: boolean } = {}) {
   return { states, errors, ends, told: () => states.map(({ status, activeId }) => `${status} ${activeId}`) };
 }
 
-const shownImagery = () => {
+/** From the bottom up. */
+const allImagery = () => {
   const { imageryLayers } = viewer;
   return Array.from({ length: imageryLayers.length }, (_, i) => imageryLayers.get(i).imageryProvider);
 };
+const shownImagery = () => allImagery().slice(-1);
+
+test('the former map stays beneath until the new one covers it, up to the pole', async () => {
+  let deliver = () => {};
+  const delivered = new Promise<void>((resolve) => {
+    deliver = resolve;
+  });
+  const former = createImagery(() => picture('blue'));
+  const slow = createImagery(() => delivered.then(() => picture('red')), new WebMercatorTilingScheme());
+  control([source('former', { imagery: async () => former }), source('slow', { imagery: async () => slow })]);
+  viewer.camera.setView({ destination: Cartesian3.fromDegrees(0, 89, 1_000_000) });
+
+  await controller.setStack('former');
+  await vi.waitFor(() => expect(isRedder()).toBe(false), 20_000);
+  await controller.setStack('slow');
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(allImagery()).toEqual([former, slow]);
+  deliver();
+  await vi.waitFor(() => expect(allImagery()).toEqual([slow]), 20_000);
+  await vi.waitFor(() => expect(isRedder()).toBe(true), 10_000);
+  viewer.camera.flyHome(0);
+});
+
+/** Whether the middle of the picture is more red than blue. */
+function isRedder(): boolean {
+  const gl = viewer.canvas.getContext('webgl2')!;
+  const pixel = new Uint8Array(4);
+  gl.readPixels(gl.drawingBufferWidth / 2, gl.drawingBufferHeight / 2, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
+  return pixel[0]! > pixel[2]!;
+}
 
 test('the newest switch wins, and what was built is kept', async () => {
   const [first, second] = [createImagery(picture), createImagery(picture)];

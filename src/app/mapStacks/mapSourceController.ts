@@ -3,6 +3,7 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { seemsDead } from '../../engine/tileRequests.ts';
 import { withoutQueries } from '../../lib/withoutQueries.ts';
 import { createStackCreditDisplay, type StackCreditDisplay } from '../credits/dataCredits.ts';
+import { BaseMap } from './baseMap.ts';
 import {
   acquireImageryComparison,
   type ImageryComparisonHold,
@@ -10,6 +11,7 @@ import {
 } from './imageryComparison.ts';
 import { indexSources, type MapSource, type MapSourceRegistry } from './mapSources.ts';
 import type { MapStack, MapStackChoice, MapStackState } from './mapStackState.ts';
+import { MapTerrain } from './mapTerrain.ts';
 import type { TerrainResult } from './terrainProviders.ts';
 
 /** A globe that stays empty for so long gets the built-in picture. */
@@ -45,7 +47,8 @@ export class MapSourceController {
   readonly #registry: MapSourceRegistry;
   readonly #sources: ReadonlyMap<string, MapSource>;
   readonly #requestRender: (reason: string) => void;
-  readonly #createImageryLayer: (provider: ImageryProvider) => ImageryLayer;
+  readonly #base: BaseMap;
+  readonly #terrain: MapTerrain;
   readonly #credit: StackCreditDisplay;
   readonly #lifetime = new AbortController();
   readonly #subscribers = new Set<(state: MapStackState) => void>();
@@ -63,11 +66,9 @@ export class MapSourceController {
   #origin: SwitchOrigin = 'manual';
   #switching = false;
   #lastError: string | null = null;
-  #base: { readonly provider: ImageryProvider; readonly layer: ImageryLayer } | null = null;
   #builtIn: Promise<ImageryProvider | undefined> | undefined;
   #standsIn = false;
   #stopWatching = () => {};
-  #terrainId: string | null = null;
   #returnTimer: ReturnType<typeof setTimeout> | undefined;
   #returnMs = FIRST_RETURN_MS;
   #missedTiles = false;
@@ -78,7 +79,8 @@ export class MapSourceController {
     this.#registry = registry;
     this.#sources = indexSources(registry.sources);
     this.#requestRender = options.requestRender ?? (() => viewer.scene.requestRender());
-    this.#createImageryLayer = options.createImageryLayer ?? ((provider) => new ImageryLayer(provider));
+    this.#base = new BaseMap(viewer, options.createImageryLayer ?? ((provider) => new ImageryLayer(provider)));
+    this.#terrain = new MapTerrain(viewer);
     this.#credit = createStackCreditDisplay(viewer);
     this.#onChange = onChange;
     this.#onError = onError;
@@ -161,6 +163,7 @@ export class MapSourceController {
     this.#switching = false;
     clearTimeout(this.#returnTimer);
     this.#removeBase();
+    this.#terrain.destroy();
     this.#credit.destroy();
 
     const dispose = (built: object) => this.#dispose(built);
@@ -285,12 +288,10 @@ export class MapSourceController {
     this.#showSurface(null);
     this.#activeId = result.effectiveId;
 
-    if (effective.terrain && effective.terrain.id !== this.#terrainId) {
+    if (effective.terrain && effective.terrain.id !== this.#terrain.id) {
       const terrain = await this.#terrainOf(effective)!;
       if (generation !== this.#generation) return undefined;
-      if ('terrain' in terrain) this.#viewer.scene.setTerrain(terrain.terrain);
-      else this.#viewer.terrainProvider = terrain.provider;
-      this.#terrainId = effective.terrain.id;
+      this.#terrain.show(effective.terrain.id, terrain);
     }
     return result;
   }
@@ -339,7 +340,7 @@ export class MapSourceController {
     let failures = 0;
     let settled = false;
     this.#stopWatching = provider.errorEvent.addEventListener((error?: TileProviderError) => {
-      if (settled || generation !== this.#generation || this.#base?.provider !== provider) return;
+      if (settled || generation !== this.#generation || this.#base.provider !== provider) return;
       if (navigator.onLine === false) {
         this.#drawAnewWhenOnline();
         return;
@@ -405,28 +406,22 @@ export class MapSourceController {
     this.#missedTiles = true;
     const drawAnew = () => {
       this.#missedTiles = false;
-      if (!this.#base) return;
-      const { provider, layer } = this.#base;
-      this.#viewer.imageryLayers.remove(layer, true);
-      this.#base = null;
-      this.#showBase(provider);
+      this.#base.drawAnew();
     };
     window.addEventListener('online', drawAnew, { once: true, signal: this.#lifetime.signal });
   }
 
   #showBase(provider: ImageryProvider): void {
-    if (this.#base?.provider === provider) return;
-    if (this.#base) this.#removeBase();
-    const layer = this.#createImageryLayer(provider);
-    this.#viewer.imageryLayers.add(layer, 0);
-    this.#base = { provider, layer };
+    if (this.#base.provider === provider) return;
+    this.#stopWatching();
+    this.#standsIn = false;
+    this.#base.show(provider);
   }
 
   #removeBase(): void {
     this.#stopWatching();
-    if (this.#base) this.#viewer.imageryLayers.remove(this.#base.layer, true);
-    this.#base = null;
     this.#standsIn = false;
+    this.#base.remove();
   }
 
   /** Either one tileset or the globe. */
@@ -436,7 +431,7 @@ export class MapSourceController {
   }
 
   #isEmpty(): boolean {
-    return this.#base === null && this.getImageryHostTileset() === null;
+    return this.#base.provider === null && this.getImageryHostTileset() === null;
   }
 
   #knownTilesets(): Cesium3DTileset[] {

@@ -17,7 +17,13 @@ const ANSWER_LIMIT_MS = 10_000;
 const TILE_LIMIT_MS = 60_000;
 const ION_WORLD_TERRAIN = 1;
 
-export type TerrainResult = { provider: TerrainProvider } | { terrain: Terrain };
+export type TerrainResult = StandingTerrain | { terrain: Terrain };
+
+export interface StandingTerrain {
+  provider: TerrainProvider;
+  /** Only where `provider` is a makeshift: asks for the real one again, and fails while that can't be had. */
+  retry?: () => Promise<TerrainProvider>;
+}
 
 export interface TerrainOptions {
   signal?: AbortSignal | null;
@@ -46,14 +52,17 @@ export async function createKeylessTerrain({ signal }: TerrainOptions = {}): Pro
       console.warn(`[MapStack] Re:Earth terrain answered ${statusCode}; retrying throttled tiles after ${waitMs} ms`);
     },
   });
-  try {
+  const ask = () => {
     const resource = new Resource({ url: outsideAddress('keylessTerrain'), retryCallback, retryAttempts });
-    return { provider: await proven(CesiumTerrainProvider.fromUrl(resource), 'The terrain server', signal) };
+    return proven(CesiumTerrainProvider.fromUrl(resource), 'The terrain server', signal);
+  };
+  try {
+    return { provider: await ask() };
   } catch (error) {
     if (!signal?.aborted) {
       console.warn('[MapStack] Re:Earth terrain unavailable, falling back to flat ellipsoid terrain:', error);
     }
-    return { provider: new EllipsoidTerrainProvider() };
+    return { provider: new EllipsoidTerrainProvider(), retry: ask };
   }
 }
 
