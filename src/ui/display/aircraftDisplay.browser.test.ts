@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { createAircraftDisplay } from './aircraftDisplay.ts';
 import markup from './displayPanel.html?raw';
 
-test('tells both aircraft layers, and follows what was restored without telling them again', () => {
+test('tells both aircraft layers, and follows what was restored without telling them again', async () => {
   document.body.innerHTML = markup;
   const find = (id: string) => document.getElementById(id)!;
   const setLayerParams = vi.fn(() => true);
@@ -27,4 +28,9 @@ test('tells both aircraft layers, and follows what was restored without telling 
   expect(find('models3d-toggle').ariaPressed).toBe('true');
   expect(find('models3d-mode-proximity').ariaChecked).toBe('true');
   expect(setLayerParams).toHaveBeenCalledTimes(2);
+
+  find('models3d-mode-proximity').focus();
+  await userEvent.keyboard('{ArrowRight}');
+  expect(document.activeElement).toBe(find('models3d-mode-all'));
+  expect(display.state.mode).toBe('all');
 });

@@ -22,6 +22,8 @@ export interface AircraftDisplay {
 /** The layers that draw aircraft, which look alike. */
 const AIRCRAFT_LAYERS = ['flights', 'military'];
 
+const ARROW_STEPS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
+
 /** Whether near aircraft, or all of them, are drawn as 3D models. The layers keep the choice; here it is made. */
 export function createAircraftDisplay({ readDataManager }: AircraftDisplayOptions): AircraftDisplay {
   const toggle = document.getElementById('models3d-toggle');
@@ -38,6 +40,7 @@ export function createAircraftDisplay({ readDataManager }: AircraftDisplayOption
       const isChosen = button.dataset.mode === state.mode;
       button.classList.toggle('active', isChosen);
       button.ariaChecked = String(isChosen);
+      button.tabIndex = isChosen ? 0 : -1; // the arrows lead to the others
     }
   }
 
@@ -56,11 +59,21 @@ export function createAircraftDisplay({ readDataManager }: AircraftDisplayOption
     apply({ models3dMode: mode });
   }
 
+  function stepMode(event: KeyboardEvent): void {
+    const step = ARROW_STEPS[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const next = modeButtons.at((modeButtons.indexOf(event.target as HTMLElement) + step) % modeButtons.length);
+    next?.focus();
+    next?.click();
+  }
+
   const { signal } = lifetime;
   toggle?.addEventListener('click', () => setEnabled(!state.enabled), { signal });
   for (const button of modeButtons) {
     button.addEventListener('click', () => setMode(button.dataset.mode === 'all' ? 'all' : 'proximity'), { signal });
   }
+  modeRow?.addEventListener('keydown', stepMode, { signal });
   show();
 
   return {

@@ -64,6 +64,9 @@ export class LoadingFeedback {
     this.#line.hidden = !view;
     if (!view) return void delete this.#line.dataset.state;
     this.#line.dataset.state = view.state;
+    // Feeds are refreshed all the time, which nobody wants read aloud.
+    const isRoutine = this.#batch.phase !== 'idle' && this.#batch.operation === 'refresh';
+    this.#line.ariaLive = isRoutine && ['refresh', 'complete'].includes(view.state) ? 'off' : 'polite';
     setSplitFlapText(this.#lineLabel, view.label);
     if (this.#lineDetail && this.#lineDetail.textContent !== view.detail) this.#lineDetail.textContent = view.detail;
   }

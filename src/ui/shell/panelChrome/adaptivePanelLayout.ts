@@ -83,6 +83,10 @@ export class AdaptivePanelLayout {
 
     this.#lifetime.listen(window, 'resize', () => this.#reconsider());
     this.#lifetime.listen(hud, 'transitionend', () => this.#reconsider());
+    // A tray needs its place only once it has faded in.
+    this.#lifetime.listen(this.#dock, 'transitionend', ({ propertyName }) => {
+      if (propertyName === 'opacity') this.schedule();
+    });
     this.#lifetime.listen(window, 'zlm:cockpit-mode-changed', () => {
       this.schedule();
       this.#lifetime.timeout(() => this.schedule(), COCKPIT_SETTLE_MS);

@@ -124,7 +124,8 @@ describe('the dock', () => {
   });
 
   test('lets the keyboard go on in the tray', async () => {
-    element('map-stack-chips').innerHTML = '<button class="map-stack-chip">OSM</button>';
+    element('map-stack-chips').innerHTML =
+      '<button class="map-stack-chip">Google 3D</button><button class="map-stack-chip active">OSM</button>';
     toggle().focus();
     await userEvent.keyboard('{Enter}');
     expect(document.activeElement?.textContent).toBe('OSM');

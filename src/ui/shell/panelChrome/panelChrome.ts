@@ -238,7 +238,8 @@ export class PanelChrome {
         openDelayMs: 140,
         closeDelayMs: 420,
         ...this.#requestsFor(trayId),
-        focusTarget: () => panel.querySelector<HTMLElement>('.map-stack-chip.active, .map-stack-chip'),
+        focusTarget: () =>
+          panel.querySelector<HTMLElement>('.map-stack-chip.active') ?? panel.querySelector('.map-stack-chip'),
       }),
     );
     const pin = panel.querySelector(`.dock-pin-btn[data-pin-target="${trayId}"]`);

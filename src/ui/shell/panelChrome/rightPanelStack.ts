@@ -46,14 +46,10 @@ export function layoutRightPanelStack(rail: HTMLElement, options: RightPanelStac
   const preferred = preferredPanel(panels, options.preferredPanelId);
   keepAccordion(panels, hud.variant === 'cyber', preferred, onCollapse);
 
-  const isCompact = innerHeight <= 600;
-  const hasExpandedPanel = panels.some((panel) => isOpen(panel) && !(isCompact && panel.id === 'pp-toggles'));
+  const isLow = innerHeight <= 600;
+  const hasExpandedPanel = panels.some((panel) => isOpen(panel) && !(isLow && panel.id === 'pp-toggles'));
   const isExclusive = useExclusivePanelLayout({ hudVariant: hud.variant, hasExpandedPanel });
   rail.classList.toggle('layout-exclusive', isExclusive);
-  if (isCompact) {
-    releaseRail(rail, panels);
-    return;
-  }
 
   const open = preferredFirst(panels.filter(isOpen), preferred?.id ?? null);
   const closed = panels.filter((panel) => !isOpen(panel));
@@ -111,7 +107,7 @@ export function layoutRightPanelStack(rail: HTMLElement, options: RightPanelStac
   });
 }
 
-/** Hands the rail to the stylesheet, on a phone and on a page too low for a column. */
+/** Hands the rail to the stylesheet: on a phone an open panel is a sheet. */
 function releaseRail(rail: HTMLElement, panels: readonly HTMLElement[]): void {
   setProperty(rail, TOP, null);
   setProperty(rail, MAX_HEIGHT, null);

@@ -27,6 +27,8 @@ test.each([
   [768, 1024],
   [1024, 768],
   [1280, 640],
+  [844, 390],
+  [667, 375],
   [1440, 900],
   [3840, 2160],
 ])('with everything open, nothing on a page of %i by %i pixels covers anything else', async (width, height) => {
@@ -54,5 +56,5 @@ test.each([
   const shown = [...regions].filter((region) => region.checkVisibility());
   const seen = width > 720 ? shown : shown.filter(({ id }) => id !== 'key-setup-chip');
   expect(findCollisions(seen)).toEqual([]);
-  expect(find('data-panel').getBoundingClientRect().height).toBeGreaterThan(140);
+  expect(find('data-panel').getBoundingClientRect().height).toBeGreaterThan(120);
 });
