@@ -61,15 +61,16 @@ function clickAt(place: Cartesian3 | null): void {
 }
 
 test('a click follows an aircraft, tells the page who it is, and Escape lets it go', async () => {
-  const { layer, viewer, frames, tell } = await start();
+  let nowMs = Date.now();
+  const { layer, viewer, frames, tell } = await start({ now: () => nowMs });
   expect(shown()).toEqual(['OS87', 'OS88']);
   await vi.waitFor(async () => {
     await frames();
     clickAt(layer.getNearby(Cartesian3.fromDegrees(10, 48, 10_000))[0]!.position);
     expect(layer.getParams()).toMatchObject({ selectedFlightsTrackingId: 'aaa222' });
   }, 20_000);
-  const entity = viewer.trackedEntity as unknown as TrackedEntity;
-  expect(entity.zlmLabelModel).toMatchObject({ title: 'OS88', details: ['FL328 · 486 kts'] });
+  const card = () => (viewer.trackedEntity as unknown as TrackedEntity).zlmLabelModel;
+  expect(card()).toMatchObject({ title: 'OS88', details: ['FL328 · 486 kts'] });
   expect(getSelectedEntityContext()).toMatchObject({
     id: 'aaa222',
     properties: { altitude: '32,808 ft', speed: '486 kt' },
@@ -77,8 +78,10 @@ test('a click follows an aircraft, tells the page who it is, and Escape lets it 
 
   layer.trackById(' AAA111 ', { origin: 'voice' });
   await tell(sky({ callsign: 'OS87', baroAltitudeM: 3_000, positionTimeMs: Date.now() }));
-  expect((viewer.trackedEntity as unknown as TrackedEntity).zlmLabelModel?.details).toEqual(['9843 ft · 486 kts']);
+  expect(card()).toMatchObject({ title: 'OS87', details: ['FL328 · 486 kts'] });
+  nowMs += 200_000; // by then it is shown where it was so low
   await frames(2);
+  expect(card()?.details).toEqual(['9843 ft · 486 kts']);
   const range = Cartesian3.distance(viewer.camera.positionWC, layer.getTrackedSubject()!.position);
   expect(range).toBeLessThan(15_000);
 

@@ -9,7 +9,7 @@ import type { FleetLook } from './drawing/fleetLook.ts';
 import { createEnrichment } from './fleet/enrichment.ts';
 import { beginRefresh, feedStats, resetFeed } from './fleet/feedState.ts';
 import type { FleetTracking } from './fleet/fleetParts.ts';
-import { createFleetState, type FleetRules, type FleetState } from './fleet/fleetState.ts';
+import { createFleetState, type FleetRules } from './fleet/fleetState.ts';
 import { createIngestion } from './fleet/ingestion.ts';
 import { createSnapshotApplier } from './fleet/snapshotApplier.ts';
 import { createFleetParams } from './fleetParams.ts';
@@ -25,7 +25,7 @@ export interface AircraftLayerKind {
   readonly identity: Pick<DataLayer, 'id' | 'icon' | 'updateInterval'> & { readonly name: string };
   readonly rules: FleetRules;
   readonly look: FleetLook;
-  createTerms(state: FleetState): FleetTerms;
+  readonly terms: FleetTerms;
   /** The layer's param that names the followed aircraft. */
   readonly trackingParam: string;
   /** What to ask the feed for. */
@@ -42,11 +42,10 @@ export interface AircraftLayerOptions extends LayerServices {
 
 /** Puts one layer of aircraft together. */
 export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftLayerOptions) {
-  const { identity, rules, look } = kind;
+  const { identity, rules, look, terms } = kind;
   const { source, militaryRegistry, surface, geoid, render, now } = services;
   const state = createFleetState({ rules, source, groundSnap: surface.groundSnap.createGroundSnap(), now });
   const { fleet, feed } = state;
-  const terms = kind.createTerms(state);
 
   const drawing = createFleetDrawing({
     ...services,
@@ -62,7 +61,6 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
     trackedMotion,
     getModelView: trackedModel.getView,
     color: look.trailColor,
-    headName: `${identity.id}-head-`,
     unknownAltitudeM: rules.unknownAltitudeM,
   });
   const following = createFollowing({
@@ -169,6 +167,7 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
         listenToScene(scene.preUpdate, `${rules.name} model`, trackedModel.update),
         listenToScene(scene.preRender, `${rules.name} icons`, tick.tick),
         listenToScene(scene.preRender, `${rules.name} trail`, trail.update),
+        listenToScene(scene.preRender, `${rules.name} card`, following.update),
         listenToScene(camera.moveEnd, `${rules.name} icons`, tick.hurry),
         militaryRegistry.onMilitaryLayerActiveChange(shareAircraft),
       );

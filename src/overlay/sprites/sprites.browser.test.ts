@@ -96,3 +96,19 @@ test('sprites give way to a subject for as long as it is on the screen', () => {
   expect(appeared).toHaveBeenCalledOnce();
   stop();
 });
+
+test('a trail that leads past the camera is there in every frame', async () => {
+  const { camera } = viewer;
+  const trail = createTrail(viewer, { color: '#ff0000', width: 4 });
+  for (let step = 0; step < 12; step++) {
+    // A contact flies by 250 m north of the camera and comes from far behind it.
+    const at = (east: number, north: number) => Cartesian3.fromDegrees(10 + 0.0013 * step + east, 50 + north, 10_000);
+    const [from, to] = [at(0.067, -0.012), at(0, 0)];
+    const orientation = { heading: 0, pitch: -0.35, roll: 0 };
+    camera.setView({ destination: Cartesian3.fromDegrees(10 + 0.0013 * step, 49.99775, 10_100), orientation });
+    trail.setPositions(step % 2 === 0 ? [from, to] : []);
+    trail.setHead(step % 2 === 0 ? null : from, to);
+    expect(await rednessAt(at(0.0005, -0.00009))).toBeGreaterThan(200);
+  }
+  trail.destroy();
+});

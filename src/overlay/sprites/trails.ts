@@ -1,21 +1,15 @@
-import {
-  ArcType,
-  Cartesian3,
-  Color,
-  ColorGeometryInstanceAttribute,
-  GeometryInstance,
-  PolylineColorAppearance,
-  PolylineGeometry,
-  Primitive,
-} from '@cesium/engine';
+import { Cartesian3, Color, type Primitive } from '@cesium/engine';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { registerPickOwner } from '../picking/pickOwners.ts';
+import { createTrailLine, createTrailPiece, layTrailPiece } from './trailLine.ts';
 
 /** The line behind a followed or selected contact. Its layer decides which places form it. */
 export interface Trail {
   /** Earth-fixed places, oldest first. Fewer than two draw nothing. */
   setPositions(points: readonly (Cartesian3 | null | undefined)[]): void;
+  /** The last stretch, which moves with the contact: cheap enough for every frame. Without places there is none. */
+  setHead(from?: Cartesian3 | null, to?: Cartesian3 | null): void;
   setVisible(visible: boolean): void;
   clear(): void;
   destroy(): void;
@@ -28,12 +22,8 @@ export interface TrailOptions {
   width?: number;
 }
 
-/** Ids of everything that belongs to a trail begin so, also where a layer draws the last stretch itself. */
-export const TRAIL_PICK_PREFIX = 'zlm-trail:';
-
-const OPEN_ALPHA = 0.85;
-/** Behind mountains and buildings. */
-const HIDDEN_ALPHA = 0.4;
+/** Ids of everything that belongs to a trail begin so. */
+const TRAIL_PICK_PREFIX = 'zlm-trail:';
 const LEAST_STEP_M = 0.1;
 
 let trailCount = 0;
@@ -41,42 +31,55 @@ let trailCount = 0;
 registerPickOwner('trails', (pickedId) => pickedId.startsWith(TRAIL_PICK_PREFIX));
 
 export function createTrail(viewer: GlobeViewer, { color, width = 2.5 }: TrailOptions): Trail {
-  const colour = Color.fromCssColorString(color) ?? Color.WHITE;
-  let id: string | null = null;
+  trailCount += 1;
+  const id = `${TRAIL_PICK_PREFIX}${trailCount}`;
+  const look = { id, color: Color.fromCssColorString(color) ?? Color.WHITE, width };
   let line: Primitive | null = null;
+  let head: Primitive | null = null;
+  let hasHead = false;
   let visible = true;
   let destroyed = false;
 
-  const removeLine = () => {
-    if (line && !viewer.isDestroyed()) viewer.scene.primitives.remove(line);
-    line = null;
+  // First in the list, so that sprites are drawn over it.
+  const add = (primitive: Primitive) => viewer.scene.primitives.add(primitive, 0) as Primitive;
+
+  function remove(primitive: Primitive | null): null {
+    if (primitive && !viewer.isDestroyed()) viewer.scene.primitives.remove(primitive);
     governorRequestRender('trail');
-  };
+    return null;
+  }
+
+  function clear(): void {
+    line = remove(line);
+    head = remove(head);
+    hasHead = false;
+  }
 
   return {
     setPositions(points) {
       if (destroyed || viewer.isDestroyed()) return;
       const places = distinctPlaces(points);
-      removeLine();
+      line = remove(line);
       if (places.length < 2) return;
-      if (!id) {
-        trailCount += 1;
-        id = `${TRAIL_PICK_PREFIX}${trailCount}`;
-      }
-      line = createLine(id, places, colour, width);
+      line = add(createTrailLine(places, look));
       line.show = visible;
-      // First in the list, so that sprites are drawn over it.
-      viewer.scene.primitives.add(line, 0);
+    },
+    setHead(from, to) {
+      if (destroyed || viewer.isDestroyed()) return;
+      if (from && to) head ??= add(createTrailPiece(look));
+      hasHead = Boolean(head && from && to && layTrailPiece(head, from, to));
+      if (head) head.show = visible && hasHead;
     },
     setVisible(show) {
       visible = show !== false;
       if (line) line.show = visible;
+      if (head) head.show = visible && hasHead;
       governorRequestRender('trail');
     },
-    clear: removeLine,
+    clear,
     destroy() {
       destroyed = true;
-      removeLine();
+      clear();
     },
   };
 }
@@ -90,40 +93,6 @@ function distinctPlaces(points: readonly (Cartesian3 | null | undefined)[]): Car
     if (!last || Cartesian3.distanceSquared(last, point) >= LEAST_STEP_M ** 2) places.push(Cartesian3.clone(point));
   }
   return places;
-}
-
-/** Built at once: a line made in the background would be missing for a few frames at every change. */
-function createLine(id: string, positions: Cartesian3[], colour: Color, width: number): Primitive {
-  const colourAt = (alpha: number) => ColorGeometryInstanceAttribute.fromColor(colour.withAlpha(alpha));
-  return new Primitive({
-    geometryInstances: new GeometryInstance({
-      id,
-      geometry: new PolylineGeometry({
-        positions,
-        width,
-        arcType: ArcType.GEODESIC,
-        vertexFormat: PolylineColorAppearance.VERTEX_FORMAT,
-      }),
-      attributes: { color: colourAt(OPEN_ALPHA), depthFailColor: colourAt(HIDDEN_ALPHA) },
-    }),
-    appearance: new PolylineColorAppearance({ translucent: true }),
-    depthFailAppearance: new PolylineColorAppearance({ translucent: true, vertexShaderSource: beforeHorizonShader() }),
-    asynchronous: false,
-  });
-}
-
-/** The engine's own shader, but what the Earth itself hides stays hidden. */
-function beforeHorizonShader(): string {
-  const { vertexShaderSource } = new PolylineColorAppearance();
-  return vertexShaderSource.replace(
-    'v_color = color;',
-    `v_color = color;
-    vec3 eye = czm_viewerPositionWC * czm_ellipsoidInverseRadii;
-    vec3 sight = p.xyz * czm_ellipsoidInverseRadii;
-    float reach = dot(eye, eye) - 1.0;
-    float depth = -dot(sight, eye);
-    if (depth > reach && depth * depth > reach * dot(sight, sight)) v_color.a = 0.0;`,
-  );
 }
 
 /** For layers that are handed what they need. */

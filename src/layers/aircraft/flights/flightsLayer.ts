@@ -26,7 +26,7 @@ export function createFlightsLayer(options: AircraftLayerOptions) {
         iconScale: 1,
         modelOf: modelOfClass,
       },
-      createTerms: (state) => createFlightsTerms({ ...options, state }),
+      terms: createFlightsTerms(options),
       trackingParam: 'selectedFlightsTrackingId',
       getQuery: placeBelow,
       isLeftToOtherLayer: (id) => isMilitaryLayerActive() && isMilitaryIcao(id),

@@ -1,21 +1,18 @@
 import type { AircraftPresentation } from '../../../overlay/selection/tr3bRegistry.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
-import type { FleetState } from '../fleet/fleetState.ts';
 import type { MilitaryRegistry } from '../militaryRegistry.ts';
-import { contactLabel, isStale } from '../queries/description.ts';
+import { contactLabel } from '../queries/description.ts';
 import type { FleetTerms } from '../queries/fleetTerms.ts';
 import { isRoutePlausible } from '../routePlausibility.ts';
 import { flightLevelOrFeet, KNOTS_PER_MPS, wholeFeet } from '../units.ts';
 
 export interface FlightsTermsOptions {
-  state: FleetState;
   aircraftPresentation: AircraftPresentation;
   militaryRegistry: Pick<MilitaryRegistry, 'isMilitaryIcao'>;
 }
 
 /** What live flights say of an aircraft: its type and its route were looked up, so either may be missing or wrong. */
 export function createFlightsTerms({
-  state,
   aircraftPresentation: { tr3bTypeLabel, tr3bAircraftClass },
   militaryRegistry,
 }: FlightsTermsOptions): FleetTerms {
@@ -26,18 +23,18 @@ export function createFlightsTerms({
   });
 
   return {
-    cardText(aircraft) {
+    cardText(aircraft, { onGround, altitudeM, velocityMps, stale }) {
       const { id, record } = aircraft;
       const { airline, typeName, typeCode } = identityOf(aircraft);
-      const knots = Math.round(record.speedMps * KNOTS_PER_MPS);
+      const knots = Math.round((velocityMps ?? 0) * KNOTS_PER_MPS);
       const route = routeOf(aircraft);
       const isTr3b = tr3bTypeLabel(id) !== null;
       return lines(
         [
           contactLabel(id, record),
-          flightLevelOrFeet(record.altitudeM),
-          record.speedMps ? `${knots} kts` : '',
-          isStale(aircraft, state) ? 'STALE' : '',
+          onGround ? 'on ground' : flightLevelOrFeet(altitudeM),
+          knots > 0 ? `${knots} kts` : '',
+          stale ? 'STALE' : '',
         ],
         isTr3b ? [typeName] : [airline, typeName || typeCode],
         [route && `${route.origin.code} → ${route.destination.code}`],

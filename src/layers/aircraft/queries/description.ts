@@ -3,7 +3,10 @@ import type { Aircraft, AircraftRecord } from '../fleet/aircraft.ts';
 import type { FleetState } from '../fleet/fleetState.ts';
 import type { FleetMotion } from '../motion/fleetMotion.ts';
 
-/** What every layer of aircraft says of one. */
+const ALTITUDE_NOISE_M = 50;
+const SPEED_NOISE = 0.1;
+
+/** What every layer of aircraft says of one: as it is shown, which may be two minutes behind its last report. */
 export interface AircraftDescription {
   readonly icao24: string;
   readonly callsign: string | null;
@@ -11,7 +14,7 @@ export interface AircraftDescription {
   readonly position: Cartesian3;
   readonly latitude: number;
   readonly longitude: number;
-  /** As reported: barometric. */
+  /** Barometric. */
   readonly altitudeM: number;
   /** Above the ellipsoid. */
   readonly renderAltitudeM: number;
@@ -24,7 +27,7 @@ export interface AircraftDescription {
 export function describeAircraft(aircraft: Aircraft, state: FleetState, motion: FleetMotion): AircraftDescription {
   const { id, record, track, billboard } = aircraft;
   const position = motion.displayPosition(aircraft, new Cartesian3()) ?? Cartesian3.clone(billboard.position);
-  const { latitude, longitude } = Cartographic.fromCartesian(position, Ellipsoid.WGS84);
+  const { latitude, longitude, height } = Cartographic.fromCartesian(position, Ellipsoid.WGS84);
   return {
     icao24: id,
     callsign: record.callsign.trim() || null,
@@ -32,13 +35,24 @@ export function describeAircraft(aircraft: Aircraft, state: FleetState, motion: 
     position,
     latitude: CesiumMath.toDegrees(latitude),
     longitude: CesiumMath.toDegrees(longitude),
-    altitudeM: record.altitudeM,
-    renderAltitudeM: record.renderAltitudeM,
-    onGround: record.onGround,
-    velocityMps: Math.max(0, track.speedMps),
+    altitudeM: altitudeAt(height, record),
+    renderAltitudeM: height,
+    onGround: track.isOnGround,
+    velocityMps: reportedOrShown(record.speedMps, Math.max(0, track.speedMps), SPEED_NOISE * record.speedMps),
     track: track.courseDeg,
     stale: isStale(aircraft, state),
   };
+}
+
+function altitudeAt(heightM: number, { onGround, altitudeM, renderAltitudeM, undulationM }: AircraftRecord): number {
+  // Aircraft on the ground report no height, so theirs is still that of the approach.
+  if (onGround) return heightM - (undulationM ?? 0);
+  return reportedOrShown(altitudeM, altitudeM + heightM - renderAltitudeM, ALTITUDE_NOISE_M);
+}
+
+/** A number that flickers by a little can't be read. */
+function reportedOrShown(reported: number, shown: number, noise: number): number {
+  return Math.abs(shown - reported) <= noise ? reported : shown;
 }
 
 export function isStale({ missedPolls }: Aircraft, { feed }: FleetState): boolean {

@@ -6,7 +6,7 @@ import type { AircraftDescription } from './description.ts';
  */
 export interface FleetTerms {
   /** Of the card: lines, the first one its title. */
-  cardText(aircraft: Aircraft): string;
+  cardText(aircraft: Aircraft, description: AircraftDescription): string;
   /** Values of the selected aircraft, for panels and the agent. */
   contextProperties(aircraft: Aircraft, description: AircraftDescription): Readonly<Record<string, string>>;
   describe(aircraft: Aircraft): object;

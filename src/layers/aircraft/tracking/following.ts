@@ -15,6 +15,9 @@ import type { FleetTerms } from '../queries/fleetTerms.ts';
 import { createTrackedIcon, type FollowedEntity } from './trackedIcon.ts';
 import type { TrackedTrail } from './trackedTrail.ts';
 
+/** Faster, and nobody could read it. */
+const CARD_PACE_MS = 1_000;
+
 export interface FollowingOptions extends Pick<LayerServices, 'camera' | 'readout' | 'context'> {
   state: FleetState;
   look: FleetLook;
@@ -63,6 +66,8 @@ export function createFollowing({
   const trackedIcon = createTrackedIcon({ state, look, icons, trackedMotion });
   let entity: FollowedEntity | null = null;
   let stopCamera: (() => void) | undefined;
+  let cardText = '';
+  let refreshedAtMs = 0;
 
   function follow(aircraft: Aircraft, origin: ChangeOrigin): void {
     release({ origin });
@@ -73,6 +78,7 @@ export function createFollowing({
     trackedMotion.resetTrackedDisplay();
     aircraft.billboard.show = false;
     entity = trackedIcon.add(viewer, aircraft);
+    cardText = '';
     takeCamera();
     refreshCard(aircraft);
     onFollow(aircraft);
@@ -145,12 +151,17 @@ export function createFollowing({
     };
   }
 
-  /** After news of the followed aircraft. */
+  /** After news of the followed aircraft, and as it climbs and descends. */
   function refreshCard(aircraft: Aircraft): void {
     if (!entity || aircraft.id !== state.trackedId) return;
-    entity.zlmLabelModel = readout.trackedLabelModelFromText(terms.cardText(aircraft), look.cardAccent);
+    const description = describe(aircraft);
+    const text = terms.cardText(aircraft, description);
+    refreshedAtMs = state.now();
+    context.refreshTrackedSubjectContext(contextRecord(aircraft, description));
+    if (text === cardText) return;
+    cardText = text;
+    entity.zlmLabelModel = readout.trackedLabelModelFromText(text, look.cardAccent);
     readout.refreshTrackedReadout(entity);
-    context.refreshTrackedSubjectContext(contextRecord(aircraft, describe(aircraft)));
   }
 
   return Object.freeze({
@@ -161,6 +172,11 @@ export function createFollowing({
     refreshCard,
     refreshIcon(aircraft: Aircraft): void {
       if (entity && aircraft.id === state.trackedId) trackedIcon.refresh(entity, aircraft);
+    },
+    /** In every frame. */
+    update(): void {
+      const aircraft = trackedAircraft(state);
+      if (aircraft && Math.abs(state.now() - refreshedAtMs) >= CARD_PACE_MS) refreshCard(aircraft);
     },
     getEntity: () => entity,
   });

@@ -1,7 +1,7 @@
-import { Cartesian3, Color, Material, type Polyline, PolylineCollection } from '@cesium/engine';
+import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import { courseBetween } from '../../../engine/localAxes.ts';
-import { TRAIL_PICK_PREFIX, type Trail } from '../../../overlay/sprites/trails.ts';
+import type { Trail } from '../../../overlay/sprites/trails.ts';
 import type { TrackPoint } from '../contacts.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
@@ -11,8 +11,9 @@ import type { TrackedModelView, TrackedMotion } from '../motion/trackedMotion.ts
 
 const WIDTH_PX = 2.5;
 const MOST_POINTS = 400;
-const HEAD_ALPHA = 0.9;
 const HISTORY_LIMIT_MS = 8_000;
+/** After a longer silence of its feed, nobody knows how the aircraft came from there to here. */
+const LONGEST_GAP_MS = 300_000;
 /** The path is kept so closely that the line never cuts a corner. */
 const STRAIGHT_STEP_MS = 20_000;
 const TURN_STEP_MS = 1_000;
@@ -21,7 +22,7 @@ const TURN_STEP_DEG = 2;
 interface TrailPoint {
   readonly epochMs: number;
   readonly position: Cartesian3;
-  readonly isOnGround?: boolean;
+  readonly isOnGround: boolean;
 }
 
 export interface TrackedTrailOptions extends Pick<LayerServices, 'trails' | 'geoid' | 'surface'> {
@@ -30,15 +31,11 @@ export interface TrackedTrailOptions extends Pick<LayerServices, 'trails' | 'geo
   getModelView: () => TrackedModelView | null;
   /** A CSS colour. */
   color: string;
-  /** Such as "fl-head-": what the ids of the last stretch begin with. */
-  headName: string;
   /** Where nothing tells how high the aircraft was. */
   unknownAltitudeM: number;
 }
 
 export type TrackedTrail = ReturnType<typeof createTrackedTrail>;
-
-let headCount = 0;
 
 /**
  * The line behind the followed aircraft: what its feed remembers of the flight, and from then on the very path that it
@@ -52,7 +49,6 @@ export function createTrackedTrail({
   geoid,
   surface: { groundFloor },
   color,
-  headName,
   unknownAltitudeM,
 }: TrackedTrailOptions) {
   const { clock } = state;
@@ -62,8 +58,6 @@ export function createTrackedTrail({
   let lastCourseDeg = 0;
   let isVisible = true;
   let line: Trail | null = null;
-  let heads: PolylineCollection | null = null;
-  let head: Polyline | null = null;
   /** Ends with the trail that it was asked for. */
   let history = new AbortController();
 
@@ -75,17 +69,6 @@ export function createTrackedTrail({
     lastCourseDeg = aircraft.track.courseDeg;
     line ??= trails.createTrail(viewer, { color, width: WIDTH_PX });
     line.setVisible(isVisible);
-    if (!heads) {
-      // First in the list, so that sprites are drawn over it.
-      heads = viewer.scene.primitives.add(new PolylineCollection(), 0) as PolylineCollection;
-    }
-    headCount += 1;
-    head = heads.add({
-      id: `${TRAIL_PICK_PREFIX}${headName}${headCount}`,
-      show: false,
-      width: WIDTH_PX,
-      material: Material.fromType('Color', { color: Color.fromCssColorString(color).withAlpha(HEAD_ALPHA) }),
-    }) as Polyline;
     void recall(aircraft, history.signal);
   }
 
@@ -113,37 +96,46 @@ export function createTrackedTrail({
     const shownMs = clock.shownMs();
     const flown = past.filter(({ epochMs }) => epochMs <= shownMs);
     const untilMs = flown.at(-1)?.epochMs ?? Number.NEGATIVE_INFINITY;
-    // Where the aircraft was shown so far was a guess, if it had only just been heard.
     points = [...flown, ...reportsOf(aircraft, untilMs, shownMs)].slice(-MOST_POINTS);
     settled = 0;
-    const ahead = past.slice(Math.max(0, flown.length - 1));
-    track.change(shownMs, () => track.recall(ahead.flatMap((point, index) => fixOf(point, ahead[index + 1]))));
+
+    const [firstFix] = track.fixes;
+    const ahead = past.slice(Math.max(0, flown.length - 1)).filter(({ epochMs }) => epochMs < firstFix!.epochMs);
+    const isJoined = ahead.length > 0 && firstFix!.epochMs - ahead.at(-1)!.epochMs < LONGEST_GAP_MS;
+    const way = isJoined ? [...ahead, firstFix!] : ahead;
+    const fillIn = () => track.recall(way.flatMap((point, index) => fixOf(point, way[index + 1])));
+    // One that was heard for the first time a moment ago was shown where it may have come from. Better put it right at
+    // once, as the camera has only just come, than let it drift there for a minute.
+    if (firstFix!.epochMs > shownMs) fillIn();
+    else track.change(shownMs, fillIn);
   }
 
   function place(flown: readonly TrackPoint[]): TrailPoint[] {
-    let heightM = unknownAltitudeM;
-    return flown.map(({ latitude, longitude, baroAltitudeM, onGround, observedAtMs }) => {
-      const altitudeM = baroAltitudeM ?? (onGround ? 0 : null);
-      const reportedM = altitudeM === null ? null : altitudeM + geoid.geoidHeight(latitude, longitude);
-      heightM = groundFloor.floorAltitudeM(reportedM, groundFloor.cachedGroundFloor(latitude, longitude)) ?? heightM;
+    const heights = flown.map(({ latitude, longitude, baroAltitudeM }) => {
+      const reportedM = baroAltitudeM === null ? null : baroAltitudeM + geoid.geoidHeight(latitude, longitude);
+      return groundFloor.floorAltitudeM(reportedM, groundFloor.cachedGroundFloor(latitude, longitude));
+    });
+    let heightM = heights.find((height) => height !== null) ?? unknownAltitudeM;
+    return flown.map(({ latitude, longitude, onGround, observedAtMs }, index) => {
+      heightM = heights[index] ?? heightM;
       const position = Cartesian3.fromDegrees(longitude, latitude, heightM);
       return { epochMs: observedAtMs, position, isOnGround: onGround };
     });
   }
 
   /** Notes where the aircraft is, when it has gone far enough or turned. */
-  function follow(aircraft: Aircraft, position: Cartesian3): void {
+  function follow({ track }: Aircraft, position: Cartesian3): void {
     const shownMs = clock.shownMs();
     const last = points.at(-1);
     const elapsedMs = shownMs - (last?.epochMs ?? Number.NEGATIVE_INFINITY);
-    const hasTurned = Math.abs(wrapDeg180(aircraft.track.courseDeg - lastCourseDeg)) >= TURN_STEP_DEG;
+    const hasTurned = Math.abs(wrapDeg180(track.courseDeg - lastCourseDeg)) >= TURN_STEP_DEG;
     if (elapsedMs < (hasTurned ? TURN_STEP_MS : STRAIGHT_STEP_MS)) return;
     // Nobody looked for a while: the reports in between tell the way.
     if (last && elapsedMs > 2 * STRAIGHT_STEP_MS) {
-      points.push(...reportsOf(aircraft, last.epochMs, shownMs));
+      points.push(...reportsOf({ track }, last.epochMs, shownMs));
     }
-    points.push({ epochMs: shownMs, position: Cartesian3.clone(position) });
-    lastCourseDeg = aircraft.track.courseDeg;
+    points.push({ epochMs: shownMs, position: Cartesian3.clone(position), isOnGround: track.isOnGround });
+    lastCourseDeg = track.courseDeg;
     const surplus = points.length - MOST_POINTS;
     if (surplus > 0) {
       points.splice(0, surplus);
@@ -154,8 +146,8 @@ export function createTrackedTrail({
   function update(): void {
     const aircraft = trackedAircraft(state);
     const position = trackedMotion.trackedDisplayCached();
-    if (!aircraft || !position || !head) {
-      if (head) head.show = false;
+    if (!aircraft || !position || !line) {
+      line?.setHead();
       return;
     }
     follow(aircraft, position);
@@ -163,12 +155,21 @@ export function createTrackedTrail({
     const outside = model ? countOutside(points, model) : points.length;
     if (outside !== settled) {
       settled = outside;
-      line?.setPositions(points.slice(0, settled).map(({ position: at }) => at));
+      line.setPositions(points.slice(0, settled).map(onGround));
     }
-    const from = points[settled - 1]?.position;
-    const to = trackedMotion.trackedTrailCached() ?? position;
-    head.show = isVisible && from !== undefined && Cartesian3.distanceSquared(from, to) > 1;
-    if (head.show) head.positions = [from!, Cartesian3.clone(to)];
+    const last = points[settled - 1];
+    line.setHead(last && onGround(last), trackedMotion.trackedTrailCached() ?? position);
+  }
+
+  /** The height of the ground is often known only later, or better. */
+  function onGround({ position, isOnGround }: TrailPoint): Cartesian3 {
+    const surface = isOnGround && Cartographic.fromCartesian(position, Ellipsoid.WGS84, cartographic);
+    if (!surface) return position;
+    const { latitude, longitude } = surface;
+    const floorM = groundFloor.cachedGroundFloor(CesiumMath.toDegrees(latitude), CesiumMath.toDegrees(longitude));
+    if (floorM === null) return position;
+    surface.height = floorM + groundFloor.GROUND_FLOOR_LIFT_M;
+    return Cartographic.toCartesian(surface, Ellipsoid.WGS84, position);
   }
 
   function clear(): void {
@@ -177,8 +178,6 @@ export function createTrackedTrail({
     points = [];
     settled = 0;
     line?.clear();
-    if (heads && !heads.isDestroyed()) heads.removeAll();
-    head = null;
   }
 
   return Object.freeze({
@@ -194,25 +193,24 @@ export function createTrackedTrail({
       clear();
       line?.destroy();
       line = null;
-      const { viewer } = state;
-      if (heads && viewer && !viewer.isDestroyed()) viewer.scene.primitives.remove(heads);
-      heads = null;
     },
     getDiagnostics: () => ({ points: points.length, settled }),
   });
 }
 
-function reportsOf({ track }: Aircraft, afterMs: number, untilMs: number): TrailPoint[] {
+const cartographic = new Cartographic();
+
+function reportsOf({ track }: Pick<Aircraft, 'track'>, afterMs: number, untilMs: number): TrailPoint[] {
   return track.fixes
     .filter(({ epochMs, isInvented }) => epochMs > afterMs && epochMs <= untilMs && !isInvented)
-    .map(({ epochMs, position }) => ({ epochMs, position: Cartesian3.clone(position) }));
+    .map(({ epochMs, position, isOnGround }) => ({ epochMs, position: Cartesian3.clone(position), isOnGround }));
 }
 
 function fixOf({ epochMs, position, isOnGround }: TrailPoint, next: TrailPoint | undefined): FlightFix[] {
   const courseDeg = next && courseBetween(position, next.position);
   if (!next || typeof courseDeg !== 'number') return [];
   const speedMps = (1000 * Cartesian3.distance(position, next.position)) / (next.epochMs - epochMs);
-  return [{ epochMs, position, speedMps, courseDeg, isOnGround: isOnGround === true }];
+  return [{ epochMs, position, speedMps, courseDeg, isOnGround }];
 }
 
 /** Without the newest points that lie within the model, which the line would otherwise pierce. */
