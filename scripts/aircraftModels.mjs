@@ -57,17 +57,16 @@ class Shape {
   }
 
   /** Both wings, or both halves of a tailplane. */
-  wing({ x, y, root, tip, from = 0, span, sweep, rise = 0, thickness = 0.12, material }) {
+  wing(part) {
+    this.wingThrough(wingSections(part), part);
+  }
+
+  /** In one piece, since the rim would show where two of them meet. */
+  wingThrough(sections, { thickness = 0.12, material } = {}) {
     for (const side of [1, -1]) {
       this.loft(
-        [0, 0.35, 0.7, 1].map((share) => {
-          const chord = root + (tip - root) * share;
-          const z = side * (from + (span - from) * share);
-          const ring = profile(chord, thickness).map(([along, up]) => [
-            x + sweep * share + along,
-            y + rise * share + up,
-            z,
-          ]);
+        sections.map(({ x, y, z, chord }) => {
+          const ring = profile(chord, thickness).map(([along, up]) => [x + along, y + up, side * z]);
           return side < 0 ? ring : ring.reverse(); // so that the mirrored half isn't inside out
         }),
         material,
@@ -162,6 +161,15 @@ function profile(chord, thickness) {
   return [...shape, ...below.map(([along, up]) => [along, -up])];
 }
 
+function wingSections({ x, y, root, tip, from = 0, span, sweep, rise = 0 }) {
+  return [0, 0.35, 0.7, 1].map((share) => ({
+    x: x + sweep * share,
+    y: y + rise * share,
+    z: from + (span - from) * share,
+    chord: root + (tip - root) * share,
+  }));
+}
+
 /** Two or more jet engines under a low wing. `tail` is where the hull ends. */
 function airliner({ length, span, height, radius, axis, tail }) {
   const shape = new Shape();
@@ -191,7 +199,7 @@ function airliner({ length, span, height, radius, axis, tail }) {
   ]);
   const wingY = axis - radius * 0.5;
   const half = span / 2;
-  shape.wing({
+  const inner = wingSections({
     x: -length * 0.13,
     y: wingY,
     root: length * 0.2,
@@ -200,7 +208,7 @@ function airliner({ length, span, height, radius, axis, tail }) {
     sweep: length * 0.1,
     rise: half * 0.03,
   });
-  shape.wing({
+  const outer = wingSections({
     x: -length * 0.03,
     y: wingY + half * 0.03,
     root: length * 0.085,
@@ -210,6 +218,7 @@ function airliner({ length, span, height, radius, axis, tail }) {
     sweep: length * 0.15,
     rise: half * 0.07,
   });
+  shape.wingThrough([...inner, ...outer.slice(1)]);
   const tailplane = { x: end - length * 0.125, y: axis + radius * 0.45, root: length * 0.085, tip: length * 0.034 };
   shape.wing({ ...tailplane, span: span * 0.17, sweep: length * 0.07, rise: span * 0.012, thickness: 0.09 });
   const finFoot = axis + radius * 0.55;

@@ -7,6 +7,8 @@ import { modelOfClass } from '../drawing/modelSpecs.ts';
 import { FLIGHTS_RULES } from './flightsRules.ts';
 import { createFlightsTerms } from './flightsTerms.ts';
 
+/** The page's accent: a purer cyan would swallow the model's shades. */
+const TRACKED_COLOR = Object.freeze(Color.fromCssColorString('#6BE8FF'));
 const CIVIL_FAR_COLOR = Object.freeze(Color.fromCssColorString('#DCEEFF'));
 
 /** Civil aircraft all over the world; military ones too, in amber, while no layer of their own shows them. */
@@ -20,7 +22,7 @@ export function createFlightsLayer(options: AircraftLayerOptions) {
       look: {
         colorOf: (id) => (isMilitaryIcao(id) ? MILITARY_COLOR : Color.WHITE),
         farColorOf: (id) => (isMilitaryIcao(id) ? MILITARY_COLOR : CIVIL_FAR_COLOR),
-        trackedColor: Color.CYAN,
+        trackedColor: TRACKED_COLOR,
         cardAccent: '#39d0ff',
         trailColor: '#00d4ff',
         iconScale: 1,

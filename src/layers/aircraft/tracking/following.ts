@@ -9,7 +9,7 @@ import type { TrackedModel } from '../drawing/trackedModel.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
 import type { FleetMotion } from '../motion/fleetMotion.ts';
-import type { TrackedMotion } from '../motion/trackedMotion.ts';
+import type { TrackedModelView, TrackedMotion } from '../motion/trackedMotion.ts';
 import { type AircraftDescription, contactLabel, describeAircraft } from '../queries/description.ts';
 import type { FleetTerms } from '../queries/fleetTerms.ts';
 import { createTrackedIcon, type FollowedEntity } from './trackedIcon.ts';
@@ -66,7 +66,7 @@ export function createFollowing({
   const trackedIcon = createTrackedIcon({ state, look, icons, trackedMotion });
   let entity: FollowedEntity | null = null;
   let stopCamera: (() => void) | undefined;
-  let cardText = '';
+  let card = { text: '', isAtModel: false };
   let refreshedAtMs = 0;
 
   function follow(aircraft: Aircraft, origin: ChangeOrigin): void {
@@ -78,7 +78,7 @@ export function createFollowing({
     trackedMotion.resetTrackedDisplay();
     aircraft.billboard.show = false;
     entity = trackedIcon.add(viewer, aircraft);
-    cardText = '';
+    card = { text: '', isAtModel: false };
     takeCamera();
     refreshCard(aircraft);
     onFollow(aircraft);
@@ -156,11 +156,13 @@ export function createFollowing({
     if (!entity || aircraft.id !== state.trackedId) return;
     const description = describe(aircraft);
     const text = terms.cardText(aircraft, description);
+    const model = trackedModel.getView();
     refreshedAtMs = state.now();
     context.refreshTrackedSubjectContext(contextRecord(aircraft, description));
-    if (text === cardText) return;
-    cardText = text;
-    entity.zlmLabelModel = readout.trackedLabelModelFromText(text, look.cardAccent);
+    if (text === card.text && (model !== null) === card.isAtModel) return;
+    card = { text, isAtModel: model !== null };
+    const label = readout.trackedLabelModelFromText(text, look.cardAccent);
+    entity.zlmLabelModel = model ? { ...label, ...roomFor(model) } : label;
     readout.refreshTrackedReadout(entity);
   }
 
@@ -180,6 +182,12 @@ export function createFollowing({
     },
     getEntity: () => entity,
   });
+}
+
+/** The card keeps clear of the model, which grows on the screen as the camera comes closer. */
+function roomFor({ nativeRadiusM, baseScale }: TrackedModelView) {
+  const radiusM = nativeRadiusM * baseScale;
+  return { anchorRadiusPx: 12, anchorRadiusScale: { near: 8 * radiusM, nearValue: 3.5, far: 40 * radiusM, farValue: 1 } };
 }
 
 function emit(type: 'zlm:awareness-subject-selected' | 'zlm:awareness-subject-cleared', detail: object): void {
