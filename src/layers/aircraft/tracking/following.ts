@@ -187,7 +187,10 @@ export function createFollowing({
 /** The card keeps clear of the model, which grows on the screen as the camera comes closer. */
 function roomFor({ nativeRadiusM, baseScale }: TrackedModelView) {
   const radiusM = nativeRadiusM * baseScale;
-  return { anchorRadiusPx: 12, anchorRadiusScale: { near: 8 * radiusM, nearValue: 3.5, far: 40 * radiusM, farValue: 1 } };
+  return {
+    anchorRadiusPx: 12,
+    anchorRadiusScale: { near: 8 * radiusM, nearValue: 3.5, far: 40 * radiusM, farValue: 1 },
+  };
 }
 
 function emit(type: 'zlm:awareness-subject-selected' | 'zlm:awareness-subject-cleared', detail: object): void {
