@@ -57,15 +57,18 @@ function normalizeFlightsSnapshot({ status, headers }: Response, payload: unknow
   const ageMs = observedAtMs === null ? null : Math.max(0, toldAgeMs);
   const reason = headers.get('x-flight-trouble') || undefined;
   const stale = ageMs !== null && ageMs > STALE_AFTER_MS;
+  const coverage = headers.get('x-flight-coverage') || 'worldwide upstream snapshot';
   return {
     ...rows,
+    // A picture of one region says nothing about who flies elsewhere.
+    complete: rows.complete && !coverage.includes('regional'),
     status,
     observedAtMs,
     ageMs,
     stale,
     freshness: ageMs === null ? 'unknown' : stale ? 'stale' : 'current',
     source: headers.get('x-flight-source') || feedSourceLabel({ headers }, LABEL),
-    coverage: headers.get('x-flight-coverage') || 'worldwide upstream snapshot',
+    coverage,
     ...(reason && { reason }),
   };
 }

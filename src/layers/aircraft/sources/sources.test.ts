@@ -44,6 +44,11 @@ test('flights: good rows once each, with the age of the picture', async () => {
   const fastClock = sourcesAnswering(body, { headers: { 'x-feed-age-ms': '9000' } });
   expect(await fastClock.flights.getSnapshot({}, {})).toMatchObject({ ageMs: 9_000, freshness: 'current' });
 
+  const good = { time: NOW / 1000, states: [row('abc123')] };
+  const isComplete = async (init?: ResponseInit) =>
+    (await sourcesAnswering(good, init).flights.getSnapshot({}, {})).complete;
+  expect([await isComplete(), await isComplete({ headers })]).toEqual([true, false]);
+
   const empty = sourcesAnswering({ time: null, states: [] });
   expect(await empty.flights.getSnapshot({ latitude: 51.47 }, {})).toMatchObject({
     complete: true,
