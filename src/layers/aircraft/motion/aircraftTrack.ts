@@ -1,12 +1,7 @@
 import { Cartesian3, Cartographic, Ellipsoid } from '@cesium/engine';
-import { clamp } from '../../../lib/clamp.ts';
-import {
-  COURSE_HOLD_SPEED_MPS,
-  deadReckoningHorizonSec,
-  SPEED_BLEND_HIGH_MPS,
-  turnRateFromHistory,
-} from './kinematics.ts';
-import { Leg } from './leg.ts';
+import { localAxes } from '../../../engine/localAxes.ts';
+import { COURSE_HOLD_SPEED_MPS, deadReckoningHorizonSec, turnRateFromHistory } from './kinematics.ts';
+import { courseOf, Leg } from './leg.ts';
 
 /** Where an aircraft was at one moment, and how it moved. */
 export interface FlightFix {
@@ -23,21 +18,37 @@ export interface FlightFix {
   readonly isInvented?: boolean;
 }
 
+/** From where the aircraft was shown when its path changed to where it joins the new one. */
+interface Detour {
+  readonly from: FlightFix;
+  readonly to: FlightFix;
+}
+
 const KEPT_FIXES = 5;
+/** Times are rounded: a speed worked out over less would be far off. */
+const CLOSEST_FIXES_MS = 5_000;
 /** After a longer silence the aircraft begins anew: between such fixes lies a flight that nobody saw. */
 const LONGEST_GAP_MS = 300_000;
+/** The feed has news every 90 seconds or so, and one missing report shouldn't stop an aircraft in the air. */
+const SHORTEST_COAST_S = 120;
 const LONGEST_COAST_MS = 300_000;
 const LONGEST_BACKWARD_MS = 150_000;
 
-const SHORTEST_GLIDE_S = 0.9;
-const LONGEST_GLIDE_S = 90;
-/** So slowly even a parked aircraft may move to where it belongs. */
-const SLOW_GLIDE_MPS = 3;
-/** An aircraft that would have to glide faster than this, and than half its own speed, is put there at once. */
-const FASTEST_GLIDE_MPS = 20;
+/** How sharply an aircraft turns, speeds up and brakes to get back on its path, in metres a second squared. */
+const SHARPEST_IN_FLIGHT = 4;
+const SHARPEST_ON_GROUND = 1;
+const LONGEST_DETOUR_S = 128;
+/** An aircraft that isn't within reach of its path even so is put there at once. */
+const FASTEST_DETOUR_MPS = 350;
+const LEAST_DETOUR_M = 0.5;
 
-const shown = new Cartesian3();
+const trial = new Leg();
 const place = new Cartesian3();
+const before = new Cartesian3();
+const step = new Cartesian3();
+const east = new Cartesian3();
+const north = new Cartesian3();
+const up = new Cartesian3();
 const cartographic = new Cartographic();
 
 /** The path of one aircraft through its last few fixes, and where on it the aircraft is at any moment. */
@@ -57,12 +68,7 @@ export class AircraftTrack {
 
   readonly #leg = new Leg();
   #coastsUntilMs = 0;
-  // An offset that fades out after the path has changed.
-  #glideStartMs = 0;
-  #glideEndMs = Number.NEGATIVE_INFINITY;
-  #offsetX = 0;
-  #offsetY = 0;
-  #offsetZ = 0;
+  #detour: Detour | null = null;
 
   /** Too slow to tell where it is heading: whatever course is shown should stay. */
   get holdsCourse(): boolean {
@@ -78,30 +84,39 @@ export class AircraftTrack {
     this.speedMps = leg.speedMps;
     this.isExtrapolated = leg.isExtrapolated;
     this.isOnGround = leg.isOnGround;
-    if (timeMs < this.#glideEndMs) this.#glide(timeMs, result);
     return result;
   }
 
-  /**
-   * Changes the path under an aircraft that is being shown: it stays where it is, and from there glides over to the new
-   * path at no more than half its own speed, so that it neither races nor flies backwards.
-   */
+  /** Changes the path under an aircraft that is being shown: from where it is, it flies over to the new one. */
   change(shownMs: number, edit: () => void, newShownMs = shownMs): void {
-    const wasShown = this.locate(shownMs, shown) !== null;
+    const from = this.#fixAt(shownMs, newShownMs);
+    const detour = this.#detour;
     edit();
-    this.#glideEndMs = Number.NEGATIVE_INFINITY;
-    if (!wasShown || !this.locate(newShownMs, place)) return;
-    const distanceM = Cartesian3.distance(shown, place);
-    // The offset fades fastest at half time, by one and a half times its mean.
-    const fastestM = 1.5 * distanceM;
-    const halfSpeedMps = this.speedMps / 2;
-    const seconds = clamp(fastestM / Math.max(SLOW_GLIDE_MPS, halfSpeedMps), SHORTEST_GLIDE_S, LONGEST_GLIDE_S);
-    if (distanceM < 0.5 || fastestM > seconds * Math.max(FASTEST_GLIDE_MPS, halfSpeedMps * 1.001)) return;
-    this.#glideStartMs = newShownMs;
-    this.#glideEndMs = newShownMs + seconds * 1000;
-    this.#offsetX = shown.x - place.x;
-    this.#offsetY = shown.y - place.y;
-    this.#offsetZ = shown.z - place.z;
+    this.#detour = null;
+    this.#leg.startMs = Number.NaN;
+    if (!from || this.fixes.length === 0) return;
+    const isUnderWay = detour !== null && newShownMs === shownMs && shownMs < detour.to.epochMs;
+    this.#detour = isUnderWay && this.#isAt(detour.to) ? detour : this.#planDetour(from);
+    this.#leg.startMs = Number.NaN;
+  }
+
+  #isAt({ epochMs, position }: FlightFix): boolean {
+    this.locate(epochMs, place);
+    return Cartesian3.distance(place, position) < LEAST_DETOUR_M;
+  }
+
+  /** Null where none is needed, or none would help. */
+  #planDetour(from: FlightFix): Detour | null {
+    if (this.#isAt(from)) return null;
+    const sharpest = from.isOnGround && this.isOnGround ? SHARPEST_ON_GROUND : SHARPEST_IN_FLIGHT;
+    let seconds = Math.sqrt((6 * Cartesian3.distance(from.position, place)) / sharpest);
+    let to: FlightFix;
+    do {
+      to = this.#fixAt(from.epochMs + seconds * 1000)!;
+      trial.between(from, to, this.fliesSideways);
+      seconds *= 1.5;
+    } while (seconds < LONGEST_DETOUR_S && trial.sharpness > sharpest);
+    return trial.speedMps < FASTEST_DETOUR_MPS ? { from, to } : null;
   }
 
   /** Forgets where the aircraft was, as when that turns out to be wrong. */
@@ -109,11 +124,12 @@ export class AircraftTrack {
     this.fixes.length = 0;
   }
 
-  /** Takes the place of all invented fixes. What isn't newer than the last reported one is no news. */
+  /** Takes the place of invented fixes and of one just before it. What isn't newer than the last reported one is no news. */
   addFix(fix: FlightFix, shownMs: number): boolean {
     const last = this.lastReported;
     if (last && fix.epochMs <= last.epochMs) return false;
-    while (this.fixes.at(-1)?.isInvented) this.fixes.pop();
+    const isSuperseded = ({ isInvented, epochMs }: FlightFix) => isInvented || fix.epochMs - epochMs < CLOSEST_FIXES_MS;
+    while (this.fixes.length > 0 && isSuperseded(this.fixes.at(-1)!)) this.fixes.pop();
     if (last && fix.epochMs - last.epochMs > LONGEST_GAP_MS) this.fixes.length = 0;
     this.#append(fix, shownMs);
     return true;
@@ -144,7 +160,8 @@ export class AircraftTrack {
    */
   coast(lastContactMs: number | null, pictureMs: number | null): void {
     const fixEpochMs = this.fixes.at(-1)?.epochMs ?? 0;
-    const horizonMs = deadReckoningHorizonSec({ fixEpochMs, lastContactEpochMs: lastContactMs }) * 1000;
+    const contact = { fixEpochMs, lastContactEpochMs: lastContactMs, minimumSec: SHORTEST_COAST_S };
+    const horizonMs = deadReckoningHorizonSec(contact) * 1000;
     const isWellKnown = pictureMs !== null && pictureMs <= fixEpochMs + horizonMs;
     this.#coastsUntilMs = fixEpochMs + (isWellKnown ? LONGEST_COAST_MS : horizonMs);
     this.#leg.startMs = Number.NaN;
@@ -175,34 +192,45 @@ export class AircraftTrack {
   }
 
   #enterLeg(timeMs: number): void {
+    const leg = this.#leg;
+    const detour = this.#detour;
+    if (detour && timeMs < detour.to.epochMs) {
+      leg.between(detour.from, detour.to, this.fliesSideways);
+      return;
+    }
     const { fixes } = this;
     const oldest = fixes[0]!;
     const newest = fixes.at(-1)!;
     if (timeMs >= newest.epochMs) {
-      this.#leg.beyond(newest, this.turnRateDps, newest.epochMs, this.#coastsUntilMs);
+      leg.beyond(newest, this.turnRateDps, newest.epochMs, this.#coastsUntilMs);
     } else if (timeMs < oldest.epochMs) {
-      this.#leg.beyond(oldest, 0, oldest.epochMs - LONGEST_BACKWARD_MS, oldest.epochMs);
+      leg.beyond(oldest, 0, oldest.epochMs - LONGEST_BACKWARD_MS, oldest.epochMs);
     } else {
       let next = fixes.length - 1;
       while (fixes[next - 1]!.epochMs > timeMs) next -= 1;
-      this.#leg.between(fixes[next - 1]!, fixes[next]!, this.fliesSideways);
+      leg.between(fixes[next - 1]!, fixes[next]!, this.fliesSideways);
     }
+    if (detour) leg.startMs = Math.max(leg.startMs, detour.to.epochMs);
   }
 
-  #glide(timeMs: number, result: Cartesian3): void {
-    const durationMs = this.#glideEndMs - this.#glideStartMs;
-    const s = Math.max(0, (timeMs - this.#glideStartMs) / durationMs);
-    const left = 1 - s * s * (3 - 2 * s);
-    result.x += this.#offsetX * left;
-    result.y += this.#offsetY * left;
-    result.z += this.#offsetZ * left;
-    if (this.fliesSideways || this.speedMps < SPEED_BLEND_HIGH_MPS) return;
-    const drift = (-6000 * s * (1 - s)) / durationMs;
-    this.courseDeg = this.#leg.courseWithDrift(
-      this.courseDeg,
-      this.#offsetX * drift,
-      this.#offsetY * drift,
-      this.#offsetZ * drift,
-    );
+  /** What the aircraft would report at a moment, dated otherwise if need be. */
+  #fixAt(timeMs: number, epochMs = timeMs): FlightFix | null {
+    if (!this.locate(timeMs - 500, before)) return null;
+    const position = new Cartesian3();
+    this.locate(timeMs + 500, position);
+    Cartesian3.subtract(position, before, step);
+    this.locate(timeMs, position);
+    localAxes(position, east, north);
+    const [eastMps, northMps] = [Cartesian3.dot(step, east), Cartesian3.dot(step, north)];
+    const speedMps = Math.hypot(eastMps, northMps);
+    const isSideways = this.fliesSideways && speedMps > COURSE_HOLD_SPEED_MPS;
+    return {
+      epochMs,
+      position,
+      speedMps,
+      courseDeg: isSideways ? courseOf(eastMps, northMps) : this.courseDeg,
+      isOnGround: this.isOnGround,
+      climbMps: Cartesian3.dot(step, Cartesian3.cross(east, north, up)),
+    };
   }
 }

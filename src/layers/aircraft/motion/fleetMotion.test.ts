@@ -55,6 +55,8 @@ interface Feed {
   clockErrorMs?: number;
   /** Every third answer is older than the one before. */
   isShuffled?: boolean;
+  /** Every third picture nobody has been heard since the one before. */
+  isDeaf?: boolean;
   /** Every now and then somebody is 600 km away. */
   hasOutliers?: boolean;
 }
@@ -63,11 +65,12 @@ test.each<[string, Feed]>([
   ['keeps up', { paceS: 30 }],
   ['has news every two minutes', { paceS: 120 }],
   ['sends old answers late', { paceS: 60, isShuffled: true }],
+  ['hears nothing for a while', { paceS: 90, isDeaf: true }],
   ['misplaces aircraft', { paceS: 30, hasOutliers: true }],
   ['meets a browser clock five minutes fast', { paceS: 90, clockErrorMs: 300_000 }],
   ['meets a browser clock five minutes slow', { paceS: 90, clockErrorMs: -300_000 }],
 ])('no aircraft races, jumps or flies backwards when the feed %s', (_, feed) => {
-  const { paceS, clockErrorMs = 0, isShuffled, hasOutliers } = feed;
+  const { paceS, clockErrorMs = 0, isShuffled, isDeaf, hasOutliers } = feed;
   let realMs = START;
   const { state, motion, apply } = createTestFleet({ now: () => realMs + clockErrorMs });
   const logs = new Map(Object.entries(PILOTS).map(([id, pilot]) => [id, logOf(id, pilot)]));
@@ -76,7 +79,8 @@ test.each<[string, Feed]>([
     snapshot(
       takenAtMs,
       [...logs.keys()].map((id, index) => {
-        const report = reportAt(id, takenAtMs - ((index * 7 + takenAtMs / 1000) % 12) * 1000);
+        const heardAtMs = isDeaf && Math.floor((takenAtMs - START) / 90_000) % 3 === 2 ? takenAtMs - 90_000 : takenAtMs;
+        const report = reportAt(id, heardAtMs - ((index * 7 + heardAtMs / 1000) % 12) * 1000);
         const isOutlier = hasOutliers && takenAtMs > START + 60_000 && (takenAtMs / 30_000 + index) % 5 < 1;
         return isOutlier ? { ...report, latitude: report.latitude + 5.4 } : report;
       }),
@@ -84,7 +88,8 @@ test.each<[string, Feed]>([
 
   const problems: string[] = [];
   const places = new Map<string, Cartesian3>();
-  const [east, north, step] = [new Cartesian3(), new Cartesian3(), new Cartesian3()];
+  const [east, north] = [new Cartesian3(), new Cartesian3()];
+  const [up, step] = [new Cartesian3(), new Cartesian3()];
   let takenAtMs = 0;
   for (let ms = 0; ms < 1_200_000; ms += FRAME_MS) {
     realMs = START + ms;
@@ -103,8 +108,11 @@ test.each<[string, Feed]>([
       const ahead = Cartesian3.dot(step, east) * Math.sin(course) + Cartesian3.dot(step, north) * Math.cos(course);
       const lately = [-120, -60, 0, 60].map((s) => reportAt(aircraft.id, shownMs + s * 1000).speedMps!);
       const speedMps = Cartesian3.magnitude(step) / (FRAME_MS / 1000);
-      if (speedMps > 1.9 * Math.max(...lately) + 10 || ahead < -0.3) {
-        problems.push(`${aircraft.id} at ${ms / 1000} s: ${speedMps.toFixed()} m/s, ${ahead.toFixed(1)} m ahead`);
+      const riseM = Cartesian3.dot(step, Cartesian3.normalize(place, up));
+      if (speedMps > 1.9 * Math.max(...lately) + 10 || ahead < -0.3 || Math.abs(riseM) > 4) {
+        problems.push(
+          `${aircraft.id} at ${ms / 1000} s: ${speedMps.toFixed()} m/s, ${ahead.toFixed(1)} m ahead, ${riseM.toFixed(1)} m up`,
+        );
       }
       // The newest report may come from the runway while the aircraft is still shown on its way down.
       const heightM = (reportAt(aircraft.id, shownMs).baroAltitudeM ?? GROUND_M) - GROUND_M;

@@ -12,8 +12,8 @@ const LARGEST_SPEED_RATIO = 3;
 /** Two positions closer together tell no course. */
 const LEAST_WAY_M = 25;
 
-/** Over a gentler turn the course changes evenly enough, which saves an arc tangent in every frame. */
-const GENTLE_TURN_DEG = 10;
+/** So far off in the middle, the course may change evenly, which saves an arc tangent in every frame. */
+const EVEN_ENOUGH_DEG = 3;
 
 /** Shares of the time between two fixes that an aircraft spends in the air when one of them is on the ground. */
 const SHORTEST_CLIMB = 0.2;
@@ -84,15 +84,17 @@ export class Leg {
     this.lastMs = to.epochMs;
 
     Cartesian3.subtract(to.position, from.position, chord);
-    if (from.isOnGround !== to.isOnGround) this.#meetRunway(from, to, seconds);
+    let climbMps = climbOf(from, to) / seconds;
+    if (from.isOnGround !== to.isOnGround) {
+      this.#meetRunway(from, to, climbMps * seconds, seconds);
+      climbMps = 0;
+    }
     Cartesian3.divideByScalar(chord, seconds, chord);
     this.speedMps = Cartesian3.magnitude(chord);
-    this.#courseDeg = from.courseDeg;
-    this.#courseChangeDps = wrapDeg180(to.courseDeg - from.courseDeg) / seconds;
-    this.#followsPath = !fliesSideways && this.speedMps * seconds >= LEAST_WAY_M;
 
-    velocityAt(from, chord, this.speedMps, startVelocity);
-    velocityAt(to, chord, this.speedMps, endVelocity);
+    const fastestMps = this.speedMps * LARGEST_SPEED_RATIO;
+    velocityOf(from, fastestMps, climbMps, startVelocity);
+    velocityOf(to, fastestMps, climbMps, endVelocity);
     const { x, y, z } = startVelocity;
     this.#vx = x;
     this.#vy = y;
@@ -103,20 +105,25 @@ export class Leg {
     this.#bx = (x + endVelocity.x - 2 * chord.x) / seconds ** 2;
     this.#by = (y + endVelocity.y - 2 * chord.y) / seconds ** 2;
     this.#bz = (z + endVelocity.z - 2 * chord.z) / seconds ** 2;
-    this.#evenOutCourse(seconds);
+
+    const turnDeg = wrapDeg180(to.courseDeg - from.courseDeg);
+    this.#courseDeg = from.courseDeg;
+    this.#courseChangeDps = turnDeg / seconds;
+    const unevenDeg = wrapDeg180(this.#pathCourse(seconds / 2) - from.courseDeg - turnDeg / 2);
+    const isLongEnough = this.speedMps * seconds >= LEAST_WAY_M;
+    this.#followsPath = !fliesSideways && isLongEnough && Math.abs(unevenDeg) > EVEN_ENOUGH_DEG;
   }
 
   /** Nobody saw where the aircraft left the ground or met it; its rate of climb tells best. */
-  #meetRunway(from: FlightFix, to: FlightFix, seconds: number): void {
+  #meetRunway(from: FlightFix, to: FlightFix, climbM: number, seconds: number): void {
     const isLanding = to.isOnGround;
     const air = isLanding ? from : to;
-    Ellipsoid.WGS84.geodeticSurfaceNormal(air.position, up);
-    const heightM = Cartesian3.dot(chord, up) * (isLanding ? -1 : 1);
-    const climbS = heightM / Math.abs(air.climbMps || 1) || 0;
-    const airborneS = clamp(climbS, seconds * SHORTEST_CLIMB, seconds * LONGEST_CLIMB);
+    const heightM = Math.abs(climbM);
+    const airborneS = clamp(heightM / Math.abs(air.climbMps || 1), seconds * SHORTEST_CLIMB, seconds * LONGEST_CLIMB);
     this.#climbS = isLanding ? -airborneS : airborneS;
     this.#runwayS = isLanding ? airborneS : seconds - airborneS;
-    Cartesian3.multiplyByScalar(up, heightM, up);
+    Ellipsoid.WGS84.geodeticSurfaceNormal(air.position, up);
+    Cartesian3.multiplyByScalar(up, isLanding ? -climbM : climbM, up);
     this.#liftX = up.x;
     this.#liftY = up.y;
     this.#liftZ = up.z;
@@ -128,17 +135,6 @@ export class Leg {
     } else {
       Cartesian3.subtract(chord, up, chord);
     }
-  }
-
-  #evenOutCourse(seconds: number): void {
-    if (!this.#followsPath) return;
-    const start = this.#pathCourse(0);
-    const toMiddle = wrapDeg180(this.#pathCourse(seconds / 2) - start);
-    const toEnd = wrapDeg180(this.#pathCourse(seconds) - start);
-    if (Math.abs(toMiddle) > GENTLE_TURN_DEG || Math.abs(toEnd) > GENTLE_TURN_DEG) return;
-    this.#followsPath = false;
-    this.#courseDeg = start;
-    this.#courseChangeDps = toEnd / seconds;
   }
 
   /** On from a fix, or back from it, as it flew there; standing still outside the times given. */
@@ -183,13 +179,12 @@ export class Leg {
     return this.#followsPath ? this.#pathCourse(t) : wrapDeg360(this.#courseDeg + t * this.#courseChangeDps);
   }
 
-  /** The course of something that also drifts sideways, by metres a second. */
-  courseWithDrift(courseDeg: number, driftX: number, driftY: number, driftZ: number): number {
-    const course = radians(courseDeg);
-    const speedEast = this.speedMps * Math.sin(course) + driftX * this.#eastX + driftY * this.#eastY;
-    const speedNorth =
-      this.speedMps * Math.cos(course) + driftX * this.#northX + driftY * this.#northY + driftZ * this.#northZ;
-    return degreesOf(speedEast, speedNorth);
+  /** The strongest pull on the way between two fixes, in metres a second squared: it is at one of the ends. */
+  get sharpness(): number {
+    const t = (this.lastMs - this.#originMs) / 1000;
+    const start = Math.hypot(this.#ax, this.#ay, this.#az);
+    const end = Math.hypot(this.#ax + 3 * t * this.#bx, this.#ay + 3 * t * this.#by, this.#az + 3 * t * this.#bz);
+    return 2 * Math.max(start, end);
   }
 
   #begin({ position, epochMs, isOnGround }: FlightFix, startMs: number, endMs: number): void {
@@ -235,26 +230,31 @@ export class Leg {
     const x = this.#vx + t * (2 * this.#ax + t * 3 * this.#bx);
     const y = this.#vy + t * (2 * this.#ay + t * 3 * this.#by);
     const z = this.#vz + t * (2 * this.#az + t * 3 * this.#bz);
-    return degreesOf(x * this.#eastX + y * this.#eastY, x * this.#northX + y * this.#northY + z * this.#northZ);
+    return courseOf(x * this.#eastX + y * this.#eastY, x * this.#northX + y * this.#northY + z * this.#northZ);
   }
 }
 
-/** As reported over the ground; up and down as the chord between the fixes goes. */
-function velocityAt(
-  { position, speedMps: reportedMps, courseDeg }: FlightFix,
-  along: Cartesian3,
-  flownMps: number,
+/** How much higher the second fix is; the straight line between them dips into the round Earth. */
+function climbOf(from: FlightFix, to: FlightFix): number {
+  const atStart = Cartesian3.dot(chord, Ellipsoid.WGS84.geodeticSurfaceNormal(from.position, up));
+  return (atStart + Cartesian3.dot(chord, Ellipsoid.WGS84.geodeticSurfaceNormal(to.position, up))) / 2;
+}
+
+function velocityOf(
+  { position, speedMps, courseDeg }: FlightFix,
+  fastestMps: number,
+  climbMps: number,
   result: Cartesian3,
 ): void {
   localAxes(position, east, north);
-  const speedMps = Math.min(reportedMps, flownMps * LARGEST_SPEED_RATIO);
-  const speedEast = speedMps * Math.sin(radians(courseDeg)) - Cartesian3.dot(along, east);
-  const speedNorth = speedMps * Math.cos(radians(courseDeg)) - Cartesian3.dot(along, north);
-  result.x = along.x + speedEast * east.x + speedNorth * north.x;
-  result.y = along.y + speedEast * east.y + speedNorth * north.y;
-  result.z = along.z + speedNorth * north.z;
+  Cartesian3.cross(east, north, up);
+  Cartesian3.multiplyByScalar(up, climbMps, result);
+  const course = radians(courseDeg);
+  const flatMps = Math.min(speedMps, fastestMps);
+  Cartesian3.add(result, Cartesian3.multiplyByScalar(east, flatMps * Math.sin(course), east), result);
+  Cartesian3.add(result, Cartesian3.multiplyByScalar(north, flatMps * Math.cos(course), north), result);
 }
 
-function degreesOf(east: number, north: number): number {
+export function courseOf(east: number, north: number): number {
   return wrapDeg360((Math.atan2(east, north) * 180) / Math.PI);
 }

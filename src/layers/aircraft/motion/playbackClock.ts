@@ -8,8 +8,10 @@ const LONGEST_PACE_MS = 150_000;
 const AHEAD_MS = 10_000;
 /** … with slow ones a reserve is worth more: by then turning and braking aircraft are far from where one would guess. */
 const RESERVE = 1.2;
-/** How much faster or slower than real the shown time runs to get where it should be: nobody notices. */
+/** How much faster or slower than real the shown time may run to get where it should be … */
 const CATCH_UP = 0.25;
+/** … and it takes about so long, as a lurch of the whole fleet would be seen. */
+const CATCH_UP_MS = 60_000;
 /** Farther off, it jumps there. */
 const LONGEST_CATCH_UP_MS = 120_000;
 /** Nobody asks for the time for so long unless the page is hidden or the device asleep. */
@@ -60,8 +62,9 @@ export class PlaybackClock {
       this.#lagMs += elapsedMs;
     } else {
       const missingMs = this.#wantedLagMs - this.#lagMs;
-      const stepMs = elapsedMs * CATCH_UP;
-      if (Math.abs(missingMs) <= LONGEST_CATCH_UP_MS) this.#lagMs += clamp(missingMs, -stepMs, stepMs);
+      const mostMs = elapsedMs * CATCH_UP;
+      const stepMs = missingMs * Math.min(1, elapsedMs / CATCH_UP_MS);
+      if (Math.abs(missingMs) <= LONGEST_CATCH_UP_MS) this.#lagMs += clamp(stepMs, -mostMs, mostMs);
     }
     return now - this.#lagMs;
   }
