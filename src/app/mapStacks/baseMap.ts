@@ -2,8 +2,10 @@ import type { ImageryLayer, ImageryProvider } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 
-/** A new map that is slow to come bares the dark globe after this long, and the former one costs no more. */
-const COVERED_AFTER_MS = 8_000;
+/** Mostly a new map is there by then and appears at once, which spares the compiling of shaders for two maps. */
+const SHOWN_AFTER_MS = 1_500;
+/** A map that is still slower bares the dark globe, and the former one costs no more. */
+const ALONE_AFTER_MS = 8_000;
 
 /** The map at the bottom of the globe. A former map stays beneath its successor until that covers what is in view. */
 export class BaseMap {
@@ -46,21 +48,28 @@ export class BaseMap {
     const layer = this.#createLayer(provider);
     // Only the lowest layer is stretched over the poles, where street maps end, and only from its first moment on.
     layer.isBaseLayer = () => true;
+    this.#stopWaiting();
+    if (this.#former.length > 0) this.#exchangeWhenLoaded(layer);
     this.#viewer.imageryLayers.add(layer, this.#former.length);
     this.#shown = { provider, layer };
-    this.#stopWaiting();
-    if (this.#former.length > 0) this.#dropFormerWhenCovered();
   }
 
-  #dropFormerWhenCovered(): void {
+  #exchangeWhenLoaded(layer: ImageryLayer): void {
     const { globe } = this.#viewer.scene;
-    const drop = () => this.#dropFormer();
-    const timer = setTimeout(drop, COVERED_AFTER_MS);
+    const show = () => {
+      layer.alpha = 1;
+    };
+    const drop = () => {
+      show();
+      this.#dropFormer();
+    };
+    layer.alpha = 0;
+    const timers = [setTimeout(show, SHOWN_AFTER_MS), setTimeout(drop, ALONE_AFTER_MS)];
     const stopListening = listenToScene(globe.tileLoadProgressEvent, 'the former map', (waiting: number) => {
       if (waiting === 0) drop();
     });
     this.#stopWaiting = () => {
-      clearTimeout(timer);
+      timers.forEach(clearTimeout);
       stopListening();
     };
   }
