@@ -1,7 +1,7 @@
 import type { ChangeOrigin, LayerParams } from '../../data/dataLayer.ts';
 import type { LayerServices } from '../../data/layerServices.ts';
 import type { FleetDrawing } from './drawing/fleetDrawing.ts';
-import type { FleetState } from './fleet/fleetState.ts';
+import { type FleetState, trackedAircraft } from './fleet/fleetState.ts';
 import type { Following } from './tracking/following.ts';
 import type { TrackedTrail } from './tracking/trackedTrail.ts';
 import { isExplicit, type Tracking } from './tracking/tracking.ts';
@@ -78,6 +78,8 @@ export function createFleetParams({
         if (typeof irBoost === 'boolean' && irBoost !== display.irBoost) {
           display.irBoost = irBoost;
           presentAll();
+          const tracked = trackedAircraft(state);
+          if (tracked) following.refreshIcon(tracked);
         }
         tick.hurry();
         if (namesTracked) tracking.setTracked(params[trackingParam], origin);
