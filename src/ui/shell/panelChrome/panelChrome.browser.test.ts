@@ -129,6 +129,9 @@ describe('the dock', () => {
     toggle().focus();
     await userEvent.keyboard('{Enter}');
     expect(document.activeElement?.textContent).toBe('OSM');
+    chrome.setPanelCollapsed('control-panel', true);
+    await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+    expect(openPanels()).toContain('control');
     await userEvent.keyboard('{Escape}');
     expect(openPanels()).not.toContain('control');
     expect(document.activeElement).toBe(toggle());

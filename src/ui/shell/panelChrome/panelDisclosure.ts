@@ -119,7 +119,11 @@ export function createHoverDisclosure({
     // A finger leaves no trace of where it is, and may not have moved the focus.
     if (pointerType === 'touch' && !panel.contains(target as Node)) wait(closeDelayMs, closeIfLeft);
   });
-  lifetime.listen(panel, 'focusin', rest);
+  lifetime.listen(panel, 'focusin', ({ target }) => {
+    rest();
+    // A closing tray can still be reached while it fades; the focus must not vanish with it.
+    if (!isOpen(panel) && !toggle.contains(target as Node)) onChange(false);
+  });
   lifetime.listen(panel, 'focusout', ({ relatedTarget }) => {
     if (!panel.contains(relatedTarget as Node | null)) wait(closeDelayMs, closeIfLeft);
   });
