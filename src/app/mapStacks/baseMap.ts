@@ -2,12 +2,13 @@ import type { ImageryLayer, ImageryProvider } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 
-/** Mostly a new map is there by then and appears at once, which spares the compiling of shaders for two maps. */
-const SHOWN_AFTER_MS = 1_500;
-/** A map that is still slower bares the dark globe, and the former one costs no more. */
-const ALONE_AFTER_MS = 8_000;
+/** A map that is still incomplete then is shown as far as it has come. */
+const EXCHANGED_AFTER_MS = 4_000;
 
-/** The map at the bottom of the globe. A former map stays beneath its successor until that covers what is in view. */
+/**
+ * The map at the bottom of the globe. A new map loads unseen and then takes the former one's place at one stroke, so that
+ * the globe is never bare. Two maps drawn together would need shaders of their own, which take long to compile.
+ */
 export class BaseMap {
   readonly #viewer: GlobeViewer;
   readonly #createLayer: (provider: ImageryProvider) => ImageryLayer;
@@ -55,21 +56,18 @@ export class BaseMap {
   }
 
   #exchangeWhenLoaded(layer: ImageryLayer): void {
-    const { globe } = this.#viewer.scene;
-    const show = () => {
+    const exchange = () => {
       layer.alpha = 1;
-    };
-    const drop = () => {
-      show();
       this.#dropFormer();
     };
     layer.alpha = 0;
-    const timers = [setTimeout(show, SHOWN_AFTER_MS), setTimeout(drop, ALONE_AFTER_MS)];
-    const stopListening = listenToScene(globe.tileLoadProgressEvent, 'the former map', (waiting: number) => {
-      if (waiting === 0) drop();
+    const timer = setTimeout(exchange, EXCHANGED_AFTER_MS);
+    const { tileLoadProgressEvent } = this.#viewer.scene.globe;
+    const stopListening = listenToScene(tileLoadProgressEvent, 'the exchange of maps', (waiting: number) => {
+      if (waiting === 0) exchange();
     });
     this.#stopWaiting = () => {
-      timers.forEach(clearTimeout);
+      clearTimeout(timer);
       stopListening();
     };
   }

@@ -83,7 +83,7 @@ const allImagery = () => {
 };
 const shownImagery = () => allImagery().slice(-1);
 
-test('the former map stays beneath until the new one covers it, up to the pole', async () => {
+test('the former map stays until the new one has come, up to the pole', async () => {
   let deliver = () => {};
   const delivered = new Promise<void>((resolve) => {
     deliver = resolve;
@@ -98,6 +98,7 @@ test('the former map stays beneath until the new one covers it, up to the pole',
   await controller.setStack('slow');
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(allImagery()).toEqual([former, slow]);
+  expect(isRedder()).toBe(false);
   deliver();
   await vi.waitFor(() => expect(allImagery()).toEqual([slow]), 20_000);
   await vi.waitFor(() => expect(isRedder()).toBe(true), 10_000);
