@@ -103,7 +103,10 @@ export function createSnapshotApplier({
     if (pictureMs !== null) clock.observe(pictureMs);
     const shownMs = clock.shownMs();
     if (Math.abs(shownMs - beforeMs) > TIME_JUMP_MS) {
-      for (const { track } of fleet.values()) track.change(beforeMs, () => {}, shownMs);
+      for (const aircraft of fleet.values()) {
+        aircraft.displayCourseDeg = null;
+        aircraft.track.change(beforeMs, () => {}, shownMs);
+      }
     }
     return shownMs;
   }

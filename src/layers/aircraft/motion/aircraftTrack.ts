@@ -91,6 +91,7 @@ export class AircraftTrack {
   change(shownMs: number, edit: () => void, newShownMs = shownMs): void {
     const from = this.#fixAt(shownMs, newShownMs);
     const detour = this.#detour;
+    if (newShownMs - shownMs > LONGEST_GAP_MS) this.restart();
     edit();
     this.#detour = null;
     this.#leg.startMs = Number.NaN;

@@ -152,10 +152,10 @@ test('a night of sleep leaves the fleet where it was until there is news, and th
   nowMs += 8 * 3_600_000;
   expect(Cartesian3.distance(show('returning'), before)).toBeLessThan(500);
 
-  apply(reports(['returning'], 20));
+  apply(reports(['returning'], 48.3));
   expect([...state.fleet.keys()]).toEqual(['returning']);
   Cartesian3.clone(show('returning'), before);
-  expect(Cartesian3.distance(before, Cartesian3.fromDegrees(16, 20, 10_000))).toBeLessThan(40_000);
+  expect(Cartesian3.distance(before, Cartesian3.fromDegrees(16, 48.3, 10_000))).toBeLessThan(40_000);
   nowMs += 1_000;
   expect(Cartesian3.distance(show('returning'), before)).toBeCloseTo(250, -2);
 });
