@@ -33,20 +33,32 @@ export function screenRotationForCourse(
   courseDeg: number,
   fallback: number,
 ): number {
-  const { rightWC, upWC, directionWC, positionWC } = camera;
-  if (!rightWC || !upWC || !position) return fallback;
+  if (!camera.rightWC || !camera.upWC || !position) return fallback;
+  return screenRotationTowards(camera, position, directionOfCourse(position, courseDeg, ahead), fallback);
+}
+
+/** Where a course leads, as a vector of length 1: it stays nearly the same while the camera moves. */
+export function directionOfCourse(position: Cartesian3, courseDeg: number, result: Cartesian3): Cartesian3 {
   localAxes(position, east, north);
   const course = radians(courseDeg);
   Cartesian3.multiplyByScalar(east, Math.sin(course), east);
   Cartesian3.multiplyByScalar(north, Math.cos(course), north);
-  Cartesian3.add(east, north, ahead);
-  let right = Cartesian3.dot(ahead, rightWC);
-  let up = Cartesian3.dot(ahead, upWC);
+  return Cartesian3.add(east, north, result);
+}
+
+export function screenRotationTowards(
+  { rightWC, upWC, directionWC, positionWC }: ViewAxes,
+  position: Cartesian3,
+  direction: Cartesian3,
+  fallback: number,
+): number {
+  let right = Cartesian3.dot(direction, rightWC);
+  let up = Cartesian3.dot(direction, upWC);
   // What flies away from the camera moves towards the middle of the picture.
   Cartesian3.subtract(position, positionWC, toThing);
   const depth = Cartesian3.dot(toThing, directionWC);
   if (depth > 0) {
-    const away = Cartesian3.dot(ahead, directionWC) / depth;
+    const away = Cartesian3.dot(direction, directionWC) / depth;
     right -= Cartesian3.dot(toThing, rightWC) * away;
     up -= Cartesian3.dot(toThing, upWC) * away;
   }

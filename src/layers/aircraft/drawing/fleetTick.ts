@@ -7,7 +7,7 @@ import {
 } from '../../../overlay/sprites/aircraftRecession.ts';
 import { focusNowMs } from '../../../overlay/sprites/focusClock.ts';
 import { type FocusTarget, getFocusTarget } from '../../../overlay/sprites/focusTarget.ts';
-import { screenRotationForCourse, type ViewAxes } from '../../../overlay/sprites/screenRotation.ts';
+import { directionOfCourse, screenRotationTowards, type ViewAxes } from '../../../overlay/sprites/screenRotation.ts';
 import { advanceProjectedSpriteFocus, nearFarScalarValueAtDistance } from '../../../overlay/sprites/spriteFocus.ts';
 import { cameraHorizonOccluder, cameraPoseSignature } from '../../../overlay/sprites/spritePass.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
@@ -22,7 +22,9 @@ const FIRST_STEP_S = 0.08;
 const LEAST_ROTATION_RAD = 0.002;
 /** As a share of the distance to the camera: a twentieth of a pixel. Until it has gone so far, an aircraft rests. */
 const UNSEEN_MOVE = 5e-5;
-const LONGEST_REST_MS = 3_000;
+const LONGEST_REST_MS = 6_000;
+/** Nor does it rest while its nose turns by more. */
+const UNSEEN_TURN_DEG = 5;
 /** Nearer ones never rest, as models are handed out among them in every tick. */
 const RESTS_BEYOND_M = 500_000;
 /** Aircraft so near are moved with every frame: in steps they would be seen to stutter. */
@@ -49,16 +51,16 @@ const place = new Cartesian3();
 export function createFleetTick({ state, motion, icons, models, cockpit }: FleetTickOptions) {
   const { fleet, clock } = state;
   let tickedAtMs = Number.NEGATIVE_INFINITY;
-  /** From where each half of the resting aircraft was seen last. While the camera moves they take turns. */
-  const seenFrom = ['', ''];
-  let half = 0;
+  /** From where each third of the resting aircraft was seen last. While the camera moves they take turns. */
+  const seenFrom = ['', '', ''];
+  let third = 0;
   /** Icons that give way to the followed aircraft, or are on their way back. */
   let dimmed = 0;
   const close: Aircraft[] = [];
   /** Spreads the work of a resting view over its ticks. */
   let turnInLine = 0;
   // The engine's camera works out its axes anew at each question.
-  const view: { camera: ViewAxes } = { camera: { positionWC: place, directionWC: place, upWC: place, rightWC: place } };
+  let view: ViewAxes = { positionWC: place, directionWC: place, upWC: place, rightWC: place };
 
   const treatment: BillboardTreatment = {
     billboard: undefined as unknown as Aircraft['billboard'],
@@ -86,14 +88,14 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
   function drawFleet(scene: Scene, nowMs: number): void {
     const { camera } = scene;
     const pose = cameraPoseSignature(camera);
-    half = 1 - half;
-    const seesHalf = pose !== seenFrom[half];
-    const seesAll = seenFrom[half] === '';
-    seenFrom[half] = pose;
+    third = (third + 1) % 3;
+    const seesThird = pose !== seenFrom[third];
+    const seesAll = seenFrom[third] === '';
+    seenFrom[third] = pose;
     if (seesAll) seenFrom.fill(pose);
-    let inHalf = 0;
+    let inThird = 0;
     const { positionWC, directionWC, upWC, rightWC } = camera;
-    view.camera = { positionWC, directionWC, upWC, rightWC };
+    view = { positionWC, directionWC, upWC, rightWC };
     const horizon = cameraHorizonOccluder(camera);
     const target = getFocusTarget();
     const isDimming = target !== null || dimmed > 0;
@@ -108,8 +110,8 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
 
     for (const aircraft of fleet.values()) {
       const isResting = nowMs < aircraft.restsUntilMs;
-      inHalf = 1 - inHalf;
-      const isDue = !isResting || isDimming || seesAll || (seesHalf && inHalf === half);
+      inThird = inThird === 2 ? 0 : inThird + 1;
+      const isDue = !isResting || isDimming || seesAll || (seesThird && inThird === third);
       if (!isDue || aircraft.id === state.trackedId) continue;
       const { billboard } = aircraft;
       // The setter copies, and does nothing when the place is the same.
@@ -123,7 +125,7 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
       if (!isResting || distanceM < RESTS_BEYOND_M) rest(aircraft, nowMs);
       if (isHidden) continue;
 
-      if (!isResting) turnNose(aircraft, nowMs);
+      if (!isResting || aircraft.displayCourseDeg === null) turnNose(aircraft, nowMs);
       const sizePx =
         ICON_SIZE_PX * billboard.scale * nearFarScalarValueAtDistance(billboard.scaleByDistance, distanceM);
       treatment.focusFactor = isDimming ? focusFactor(aircraft, scene, nowMs, target, sizePx / 2) : 1;
@@ -136,7 +138,7 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
       if (!billboard.show) billboard.show = true;
       if (!aircraft.isDrawnFar) {
         icons.fitPicture(aircraft, sizePx * density);
-        turn(billboard, view, aircraft.displayCourseDeg ?? 0);
+        turn(aircraft, view);
       }
       if (aircraft.pictureUrl !== billboard.image) icons.showPicture(aircraft);
     }
@@ -147,14 +149,15 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
     const { distanceM, track } = aircraft;
     turnInLine = (turnInLine + 5) % 16;
     const unseenMs = (1000 * distanceM * UNSEEN_MOVE) / Math.max(1, track.speedMps);
-    const restMs = Math.min(LONGEST_REST_MS, unseenMs) * (0.5 + turnInLine / 32);
+    const unturnedMs = (1000 * UNSEEN_TURN_DEG) / Math.abs(track.turnRateDps);
+    const restMs = Math.min(LONGEST_REST_MS, unseenMs, unturnedMs) * (0.5 + turnInLine / 32);
     aircraft.restsUntilMs = distanceM < RESTS_BEYOND_M ? 0 : nowMs + restMs;
   }
 
   function turnNose(aircraft: Aircraft, nowMs: number): void {
     const stepS = clamp((nowMs - aircraft.turnedAtMs) / 1000, FIRST_STEP_S, LONGEST_REST_MS / 1000);
     aircraft.turnedAtMs = nowMs;
-    motion.turnDisplayCourse(aircraft, stepS);
+    directionOfCourse(aircraft.billboard.position, motion.turnDisplayCourse(aircraft, stepS), aircraft.ahead);
   }
 
   function moveClose(): void {
@@ -220,8 +223,8 @@ function hide(aircraft: Aircraft): void {
   if (aircraft.model.isRendering) aircraft.model.hide();
 }
 
-function turn(billboard: Aircraft['billboard'], scene: { readonly camera: ViewAxes }, courseDeg: number): void {
+function turn({ billboard, ahead }: Aircraft, view: ViewAxes): void {
   const before = billboard.rotation;
-  const rotation = screenRotationForCourse(scene, billboard.position, courseDeg, before);
+  const rotation = screenRotationTowards(view, billboard.position, ahead, before);
   if (Math.abs(rotation - before) > LEAST_ROTATION_RAD) billboard.rotation = rotation;
 }

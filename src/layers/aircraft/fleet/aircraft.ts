@@ -1,4 +1,4 @@
-import { type Billboard, type Cartesian3, Color } from '@cesium/engine';
+import { type Billboard, Cartesian3, Color } from '@cesium/engine';
 import type { RouteAirport } from '../../../../contract/flights.ts';
 import type { AircraftClass } from '../aircraftClasses.ts';
 import { AircraftModel } from '../drawing/aircraftModel.ts';
@@ -68,6 +68,8 @@ export interface Aircraft {
   cullPosition: Cartesian3 | null;
   /** The course that icon and model show; it follows the track's with a slower turn. */
   displayCourseDeg: number | null;
+  /** Where that leads, earth-fixed. */
+  readonly ahead: Cartesian3;
 
   // How the icon looks now, so that a frame needn't work it out.
   pictureUrl: string;
@@ -99,6 +101,7 @@ export interface Aircraft {
 export function undrawn() {
   return {
     displayCourseDeg: null,
+    ahead: new Cartesian3(),
     pictureUrl: '',
     picturePx: 64,
     isDrawnFar: false,
