@@ -35,7 +35,7 @@ export function describeAircraft(aircraft: Aircraft, state: FleetState, motion: 
     position,
     latitude: CesiumMath.toDegrees(latitude),
     longitude: CesiumMath.toDegrees(longitude),
-    altitudeM: altitudeAt(height, record),
+    altitudeM: altitudeAt(track.isOnGround && record.onGround ? record.renderAltitudeM : height, record),
     renderAltitudeM: height,
     onGround: track.isOnGround,
     velocityMps: reportedOrShown(record.speedMps, Math.max(0, track.speedMps), SPEED_NOISE * record.speedMps),
