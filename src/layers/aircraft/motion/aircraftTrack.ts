@@ -63,12 +63,17 @@ export class AircraftTrack {
   courseDeg = 0;
   speedMps = 0;
   isExtrapolated = false;
-  /** At the moment shown; the last report may know better already. */
-  isOnGround = false;
+  /** 0 on the ground, and infinite where no runway is near. */
+  aboveRunwayM = 0;
 
   readonly #leg = new Leg();
   #coastsUntilMs = 0;
   #detour: Detour | null = null;
+
+  /** At the moment shown; the last report may know better already. */
+  get isOnGround(): boolean {
+    return this.aboveRunwayM === 0;
+  }
 
   /** Too slow to tell where it is heading: whatever course is shown should stay. */
   get holdsCourse(): boolean {
@@ -83,7 +88,7 @@ export class AircraftTrack {
     this.courseDeg = leg.locate(timeMs, result);
     this.speedMps = leg.speedMps;
     this.isExtrapolated = leg.isExtrapolated;
-    this.isOnGround = leg.isOnGround;
+    this.aboveRunwayM = leg.aboveRunwayM;
     return result;
   }
 

@@ -1,7 +1,8 @@
 import { Cartesian3, Cartographic } from '@cesium/engine';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { localAxes } from '../../../engine/localAxes.ts';
 import type { AircraftContact } from '../contacts.ts';
+import { modelOfClass } from '../drawing/modelSpecs.ts';
 import { contact, createTestFleet, snapshot } from '../fleet/testFleet.ts';
 import { advanceLatLon } from './kinematics.ts';
 
@@ -158,4 +159,37 @@ test('a night of sleep leaves the fleet where it was until there is news, and th
   expect(Cartesian3.distance(before, Cartesian3.fromDegrees(16, 48.3, 10_000))).toBeLessThan(40_000);
   nowMs += 1_000;
   expect(Cartesian3.distance(show('returning'), before)).toBeCloseTo(250, -2);
+});
+
+test('a landing model touches down on its wheels instead of sinking into the runway', () => {
+  let nowMs = START;
+  const { state, motion, apply } = createTestFleet({ now: () => nowMs });
+  const report = (latitude: number, heightM: number) =>
+    apply(
+      snapshot(nowMs, [
+        contact({
+          id: 'landing',
+          latitude,
+          speedMps: 70,
+          courseDeg: 0,
+          positionTimeMs: nowMs,
+          onGround: heightM === 0,
+          baroAltitudeM: heightM ? heightM + GROUND_M : null,
+          verticalRateMps: -4,
+        }),
+      ]),
+    );
+  report(48, 200);
+  nowMs += 60_000;
+  report(48.03, 0);
+  const aircraft = state.fleet.get('landing')!;
+  vi.spyOn(aircraft.model, 'spec', 'get').mockReturnValue(modelOfClass('airliner'));
+  const place = new Cartesian3();
+  const heights = [];
+  for (let ms = START; ms < nowMs; ms += 100) {
+    motion.displayPosition(aircraft, place, ms);
+    if (!aircraft.track.isOnGround) heights.push(Cartographic.fromCartesian(place).height - GROUND_M);
+  }
+  expect(heights[0]).toBeCloseTo(200, 0);
+  expect(Math.min(...heights)).toBeCloseTo(modelOfClass('airliner').bellyM, 0);
 });

@@ -39,8 +39,8 @@ export class Leg {
   lastMs = 0;
   isExtrapolated = false;
   speedMps = 0;
-  /** At the time last asked for. */
-  isOnGround = false;
+  /** At the time last asked for: 0 on the ground, and infinite where no runway is near. */
+  aboveRunwayM = 0;
 
   #originMs = 0;
   // Position = p + v t + a t² + b t³, in seconds after the origin.
@@ -71,6 +71,7 @@ export class Leg {
   #liftX = 0;
   #liftY = 0;
   #liftZ = 0;
+  #liftM = 0;
   #runwayS = 0;
   /** How long it takes from the runway to that height. Negative for a landing, and 0 when there is no runway. */
   #climbS = 0;
@@ -118,7 +119,8 @@ export class Leg {
   #meetRunway(from: FlightFix, to: FlightFix, climbM: number, seconds: number): void {
     const isLanding = to.isOnGround;
     const air = isLanding ? from : to;
-    const heightM = Math.abs(climbM);
+    const heightM = Math.max(1, Math.abs(climbM));
+    this.#liftM = heightM;
     const airborneS = clamp(heightM / Math.abs(air.climbMps || 1), seconds * SHORTEST_CLIMB, seconds * LONGEST_CLIMB);
     this.#climbS = isLanding ? -airborneS : airborneS;
     this.#runwayS = isLanding ? airborneS : seconds - airborneS;
@@ -188,7 +190,7 @@ export class Leg {
   }
 
   #begin({ position, epochMs, isOnGround }: FlightFix, startMs: number, endMs: number): void {
-    this.isOnGround = isOnGround;
+    this.aboveRunwayM = isOnGround ? 0 : Number.POSITIVE_INFINITY;
     this.#climbS = 0;
     this.startMs = startMs;
     this.endMs = endMs;
@@ -210,7 +212,7 @@ export class Leg {
     result.x += this.#liftX * share;
     result.y += this.#liftY * share;
     result.z += this.#liftZ * share;
-    this.isOnGround = share === 0;
+    this.aboveRunwayM = share * this.#liftM;
   }
 
   #locateInTurn(t: number, result: Cartesian3): number {
