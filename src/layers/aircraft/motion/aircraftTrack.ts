@@ -145,6 +145,7 @@ export class AircraftTrack {
   recall(older: readonly FlightFix[]): void {
     const firstMs = this.fixes[0]?.epochMs ?? Number.NEGATIVE_INFINITY;
     this.fixes.unshift(...older.filter(({ epochMs }) => epochMs < firstMs));
+    this.#detour = null;
     this.#leg.startMs = Number.NaN;
   }
 
