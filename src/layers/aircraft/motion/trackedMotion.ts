@@ -8,6 +8,8 @@ import type { FleetMotion } from './fleetMotion.ts';
 
 const LARGEST_STEP_S = 0.25;
 const FOCUS_SIZE_PX = 28;
+/** From the middle of an icon to the aircraft's tail, as a share of the icon's size. */
+const ICON_TAIL = 0.4;
 const MODEL_MIN_SIZE_PX = 40;
 const MODEL_MAX_SIZE_PX = 200;
 
@@ -103,7 +105,14 @@ export function createTrackedMotion({ state, motion, getModelView, iconSizePx }:
     /** Without working it out anew. */
     trackedDisplayCached,
     trackedVisualCached: () => getModelView()?.visualCenter ?? trackedDisplayCached(),
-    trackedTrailCached: () => getModelView()?.trailAnchor ?? trackedDisplayCached(),
+
+    /** How far behind its place the icon reaches, in metres. */
+    iconTailM(): number {
+      const { camera, canvas } = state.viewer!.scene;
+      const distanceM = Cartesian3.distance(camera.positionWC, position);
+      const viewHeightM = 2 * distanceM * Math.tan(((camera.frustum as PerspectiveFrustum).fovy ?? 1) / 2);
+      return (ICON_TAIL * iconSizePx(distanceM) * viewHeightM) / canvas.clientHeight;
+    },
 
     /** Where the nose points; turns on with every call. */
     trackedDisplayCourse(): number {

@@ -54,7 +54,7 @@ export function createTrackedTrail({
 }: TrackedTrailOptions) {
   const { clock } = state;
   let points: TrailPoint[] = [];
-  /** So many points belong to the line; the others still lie within the aircraft's model. */
+  /** So many points belong to the line; the others still lie within what shows the aircraft. */
   let settled = 0;
   let lastCourseDeg = 0;
   let isVisible = true;
@@ -154,13 +154,15 @@ export function createTrackedTrail({
     }
     follow(aircraft, position);
     const model = getModelView();
-    const outside = model ? countOutside(points, model) : points.length;
+    const radiusM = model?.radiusM ?? trackedMotion.iconTailM();
+    const outside = countOutside(points, model?.center ?? position, radiusM);
     if (outside !== settled) {
       settled = outside;
       line.setPositions(points.slice(0, settled).map(onGround));
     }
     const last = points[settled - 1];
-    line.setHead(last && onGround(last), trackedMotion.trackedTrailCached() ?? position);
+    const start = last && onGround(last);
+    line.setHead(start, model?.trailAnchor ?? (start && before(position, start, radiusM)));
   }
 
   /** The height of the ground is often known only later, or better. */
@@ -225,9 +227,16 @@ function fixOf({ epochMs, position, isOnGround }: TrailPoint, next: TrailPoint |
   return [{ epochMs, position, speedMps, courseDeg, isOnGround }];
 }
 
-/** Without the newest points that lie within the model, which the line would otherwise pierce. */
-function countOutside(points: readonly TrailPoint[], { center, radiusM }: TrackedModelView): number {
+/** Without the newest points that lie within the aircraft as it is shown, which the line would otherwise pierce. */
+function countOutside(points: readonly TrailPoint[], center: Cartesian3, radiusM: number): number {
   let count = points.length;
   while (count > 0 && Cartesian3.distance(points[count - 1]!.position, center) < radiusM) count -= 1;
   return count;
+}
+
+const tail = new Cartesian3();
+
+function before(end: Cartesian3, start: Cartesian3, lengthM: number): Cartesian3 {
+  const distanceM = Cartesian3.distance(start, end);
+  return Cartesian3.lerp(end, start, Math.min(1, lengthM / distanceM), tail);
 }
