@@ -2,6 +2,7 @@ import type { ImageryProvider, Request, TerrainProvider, TileProviderError } fro
 
 export const TILE_LIMIT_MS = 12_000;
 const ROOT_PAUSE_MS = 3_000;
+const SECOND_TRY_MS = 1_000;
 /** As long as a host has not proved itself, it gets no more connections than this. */
 const MOST_ON_TRIAL = 4;
 
@@ -19,7 +20,7 @@ const hosts = new WeakMap<object, Host>();
  */
 export function limitImageryRequests(provider: ImageryProvider, limitMs = TILE_LIMIT_MS): void {
   if (hosts.has(provider)) return;
-  provider.requestImage = limit(provider, provider.requestImage, limitMs);
+  provider.requestImage = limit(provider, twice(provider, provider.requestImage), limitMs);
 
   // Some providers first fetch the picture that stands for "no picture here", and hold all others back until then.
   const policy = (provider as { tileDiscardPolicy?: { _isReady?: boolean } }).tileDiscardPolicy;
@@ -50,12 +51,24 @@ export function limitTerrainRequests(provider: TerrainProvider, limitMs = TILE_L
 }
 
 /** Whether the last tiles of a limited provider all failed; one that never sent any gets less patience. */
-export function seemsDead(provider: ImageryProvider | TerrainProvider): boolean {
+export function seemsDead(provider: ImageryProvider | TerrainProvider, patience = 2): boolean {
   const host = hosts.get(provider);
-  return host !== undefined && host.failuresInARow >= (host.proven ? 6 : 2);
+  return host !== undefined && host.failuresInARow >= (host.proven ? 3 * patience : patience);
 }
 
 type TileRequest<Tile> = (x: number, y: number, level: number, request?: Request) => Promise<Tile> | undefined;
+
+/** The engine never asks again for a lost tile, so a moment without network would leave a blurred patch on the map. */
+function twice<Tile>(provider: object, ask: TileRequest<Tile>): TileRequest<Tile> {
+  return (...tile) =>
+    ask.apply(provider, tile)?.catch(async (error) => {
+      if (!hosts.get(provider)?.proven) throw error;
+      await new Promise((resolve) => setTimeout(resolve, SECOND_TRY_MS));
+      const answer = ask.apply(provider, tile);
+      if (!answer) throw error;
+      return answer;
+    });
+}
 
 function limit<Tile>(provider: object, ask: TileRequest<Tile>, limitMs: number): TileRequest<Tile> {
   const host: Host = { waiting: 0, failuresInARow: 0, proven: false };

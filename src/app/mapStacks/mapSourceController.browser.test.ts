@@ -159,6 +159,23 @@ test('falls back when imagery cannot be built, and when its tiles fail', async (
   expect(errors).toEqual(['using good', 'tiles failed; using good']);
 });
 
+test('a tile that gets lost is asked for again, and the map stays', async () => {
+  let requests = 0;
+  const getLost = () => new Promise((_, reject) => setTimeout(reject, 200, new Error('lost')));
+  const lossy = createImagery(() => (++requests === 2 ? getLost() : picture()));
+  const { errors } = control([source('lossy', { imagery: async () => lossy })]);
+  const onError = vi.fn();
+  lossy.errorEvent.addEventListener(onError);
+  await controller.setStack('lossy');
+  await vi.waitFor(() => {
+    viewer.scene.requestRender(); // as the engine does when a real request ends
+    expect(requests > 2 && viewer.scene.globe.tilesLoaded).toBe(true);
+  }, 20_000);
+  expect(onError).not.toHaveBeenCalled();
+  expect(errors).toEqual([]);
+  expect(shownImagery()).toEqual([lossy]);
+});
+
 test('there is a globe even when no host answers, and it returns to the stack that comes back', async () => {
   let alive = false;
   const { errors } = control(

@@ -1,4 +1,4 @@
-import { type Cesium3DTileset, ImageryLayer, type ImageryProvider, type TileProviderError } from '@cesium/engine';
+import { type Cesium3DTileset, ImageryLayer, type ImageryProvider } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { seemsDead } from '../../engine/tileRequests.ts';
 import { withoutQueries } from '../../lib/withoutQueries.ts';
@@ -337,31 +337,28 @@ export class MapSourceController {
     this.#stopWatching();
     if (!provider.errorEvent) return;
     const fallback = source.tileFailureFallback;
-    let failures = 0;
     let settled = false;
-    this.#stopWatching = provider.errorEvent.addEventListener((error?: TileProviderError) => {
+    this.#stopWatching = provider.errorEvent.addEventListener(() => {
       if (settled || generation !== this.#generation || this.#base.provider !== provider) return;
       if (navigator.onLine === false) {
         this.#drawAnewWhenOnline();
         return;
       }
-      const retries = error?.timesRetried;
-      failures = Math.max(failures, Number.isInteger(retries) && retries! >= 0 ? retries! : 0) + 1;
-      if (fallback && failures >= fallback.threshold) {
-        settled = true;
+      if (!seemsDead(provider, fallback?.threshold)) return;
+      settled = true;
+      if (fallback) {
         void this.#fallBack(fallback).finally(() => {
           settled = false;
         });
-      } else if (!fallback && seemsDead(provider)) {
-        settled = true;
-        for (const [id, result] of this.#imagery) {
-          void result.then((built) => built.provider === provider && this.#imagery.delete(id));
-        }
-        this.#report(`${source.descriptor.label} tile requests failed`, source.descriptor);
-        void this.#standIn(source.descriptor, generation).then(() => {
-          if (generation === this.#generation) this.#publish('error');
-        });
+        return;
       }
+      for (const [id, result] of this.#imagery) {
+        void result.then((built) => built.provider === provider && this.#imagery.delete(id));
+      }
+      this.#report(`${source.descriptor.label} tile requests failed`, source.descriptor);
+      void this.#standIn(source.descriptor, generation).then(() => {
+        if (generation === this.#generation) this.#publish('error');
+      });
     });
   }
 

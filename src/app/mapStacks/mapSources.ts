@@ -23,7 +23,7 @@ export interface MapSource {
   readonly credit?: string;
   /** Takes over when the imagery cannot be built. */
   readonly constructionFallback?: { readonly id: string; readonly message: string };
-  /** Takes over when so many tiles have failed. */
+  /** Takes over when so many tiles in a row have failed, or three times as many of a host that sent some before. */
   readonly tileFailureFallback?: { readonly id: string; readonly threshold: number; readonly message: string };
 }
 
