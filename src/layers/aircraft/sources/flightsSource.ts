@@ -6,7 +6,7 @@ import {
   LiveSourceError,
   liveSourceHttpError,
 } from '../../../app/sources/liveSource.ts';
-import { epochMsOrNull, finiteNumberOrNull } from '../../../app/sources/readers.ts';
+import { epochMsOrNull, finiteNumberOrNull, trimmedText } from '../../../app/sources/readers.ts';
 import type { AircraftSnapshot, AircraftSnapshotSource } from '../contacts.ts';
 import { fieldOf, normalizeAircraftRows, normalizeOpenSkyState, normalizeTrackPoints } from './aircraftRows.ts';
 
@@ -27,7 +27,7 @@ export function createFlightsSource({ fetchImpl = defaultFetch, now = Date.now }
       const isPlace = Number.isFinite(latitude) && Number.isFinite(longitude);
       const query = isPlace ? `?lat=${latitude!.toFixed(4)}&lon=${longitude!.toFixed(4)}` : '';
       const { response, payload } = await fetchLiveJson(fetchImpl, `/api/flights${query}`, options, LABEL);
-      if (!response.ok) throw openSkyError(response);
+      if (!response.ok) throw openSkyError(response, payload);
       return normalizeFlightsSnapshot(response, payload, now());
     },
 
@@ -83,8 +83,8 @@ const REASONS: Readonly<Record<string, string>> = {
   forced_anonymous: 'OpenSky auth required',
 };
 
-/** Tells the user what is wrong with their OpenSky account, where the server knows. */
-function openSkyError(response: Response): LiveSourceError {
+/** Tells the user what is wrong, with their OpenSky account or otherwise, where the server knows. */
+function openSkyError(response: Response, payload: unknown): LiveSourceError {
   const { headers } = response;
   const mode = (headers.get('x-opensky-auth-mode-used') ?? headers.get('x-opensky-auth') ?? '').toLowerCase();
   const reason = (headers.get('x-opensky-auth-reason') ?? '').toLowerCase();
@@ -95,6 +95,9 @@ function openSkyError(response: Response): LiveSourceError {
     const isCredentials = reason.startsWith('oauth_') || reason.startsWith('basic_');
     const general = mode === 'anon' ? 'OpenSky auth required' : 'OpenSky auth failed';
     error.message = REASONS[reason] ?? (isCredentials ? 'OpenSky auth invalid' : general);
+  } else if (error.code === 'unavailable') {
+    const sentence = trimmedText(fieldOf(payload, 'error')).replace(/\.$/, '');
+    if (sentence) error.message += ` · ${sentence}`;
   }
   return error;
 }

@@ -75,6 +75,12 @@ test.each<[string, unknown, ResponseInit, object]>([
     { message: 'OpenSky auth invalid' },
   ],
   ['key needed', {}, { status: 403, headers: { 'x-opensky-auth': 'ANON' } }, { message: 'OpenSky auth required' }],
+  [
+    'OpenSky hangs',
+    { error: 'OpenSky did not answer in time.' },
+    { status: 504 },
+    { message: 'Flights HTTP 504 · OpenSky did not answer in time' },
+  ],
   ['server down', {}, { status: 502 }, { code: 'unavailable', message: 'Flights HTTP 502', retryAfterMs: 20_000 }],
 ])('flights say what is wrong: %s', async (_, body, init, error) => {
   await expect(sourcesAnswering(body, init).flights.getSnapshot({}, {})).rejects.toMatchObject(error);
