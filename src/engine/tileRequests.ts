@@ -1,4 +1,10 @@
-import type { ImageryProvider, Request, TerrainProvider, TileProviderError } from '@cesium/engine';
+import {
+  type ImageryProvider,
+  type Request,
+  RequestState,
+  type TerrainProvider,
+  type TileProviderError,
+} from '@cesium/engine';
 
 export const TILE_LIMIT_MS = 12_000;
 const ROOT_PAUSE_MS = 3_000;
@@ -60,13 +66,15 @@ type TileRequest<Tile> = (x: number, y: number, level: number, request?: Request
 
 /** The engine never asks again for a lost tile, so a moment without network would leave a blurred patch on the map. */
 function twice<Tile>(provider: object, ask: TileRequest<Tile>): TileRequest<Tile> {
-  return (...tile) =>
-    ask.apply(provider, tile)?.catch(async (error) => {
-      if (!hosts.get(provider)?.proven) throw error;
+  return (x, y, level, request) =>
+    ask.call(provider, x, y, level, request)?.catch(async (error) => {
+      if (!hosts.get(provider)?.proven || request?.state === RequestState.CANCELLED) throw error;
       await new Promise((resolve) => setTimeout(resolve, SECOND_TRY_MS));
-      const answer = ask.apply(provider, tile);
-      if (!answer) throw error;
-      return answer;
+      const answer = ask.call(provider, x, y, level, request);
+      if (answer) return answer;
+      // Too many others are on their way. Only for a cancelled request does the engine ask again later.
+      if (request) Object.assign(request, { state: RequestState.CANCELLED });
+      throw error;
     });
 }
 

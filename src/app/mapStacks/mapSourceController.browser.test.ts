@@ -30,7 +30,10 @@ afterEach(() => controller.destroy());
 afterAll(() => viewer.destroy());
 
 /** Imagery whose tiles come, fail or stay away as told. */
-function createImagery(tile: () => Promise<unknown>, tilingScheme: TilingScheme = new GeographicTilingScheme()) {
+function createImagery(
+  tile: () => Promise<unknown> | undefined,
+  tilingScheme: TilingScheme = new GeographicTilingScheme(),
+) {
   const provider = {
     tilingScheme,
     rectangle: tilingScheme.rectangle,
@@ -161,8 +164,17 @@ test('falls back when imagery cannot be built, and when its tiles fail', async (
 
 test('a tile that gets lost is asked for again, and the map stays', async () => {
   let requests = 0;
-  const getLost = () => new Promise((_, reject) => setTimeout(reject, 200, new Error('lost')));
-  const lossy = createImagery(() => (++requests === 2 ? getLost() : picture()));
+  let busyUntil = 0;
+  const getLost = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    busyUntil = performance.now() + 1_500;
+    throw new Error('lost');
+  };
+  const lossy = createImagery(() => {
+    // As when too many other tiles are on their way.
+    if (performance.now() < busyUntil) return undefined;
+    return ++requests === 2 ? getLost() : picture();
+  });
   const { errors } = control([source('lossy', { imagery: async () => lossy })]);
   const onError = vi.fn();
   lossy.errorEvent.addEventListener(onError);
