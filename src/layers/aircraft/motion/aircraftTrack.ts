@@ -222,10 +222,13 @@ export class AircraftTrack {
 
   /** What the aircraft would report at a moment, dated otherwise if need be. */
   #fixAt(timeMs: number, epochMs = timeMs): FlightFix | null {
-    if (!this.locate(timeMs - 500, before)) return null;
+    // A detour that has only just begun tells nothing of the moment before.
+    const beforeMs = Math.max(timeMs - 500, Math.min(timeMs, this.#detour?.from.epochMs ?? 0));
+    if (!this.locate(beforeMs, before)) return null;
     const position = new Cartesian3();
     this.locate(timeMs + 500, position);
     Cartesian3.subtract(position, before, step);
+    Cartesian3.multiplyByScalar(step, 1000 / (timeMs + 500 - beforeMs), step);
     this.locate(timeMs, position);
     localAxes(position, east, north);
     const [eastMps, northMps] = [Cartesian3.dot(step, east), Cartesian3.dot(step, north)];

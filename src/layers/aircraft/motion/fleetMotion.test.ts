@@ -161,6 +161,28 @@ test('a night of sleep leaves the fleet where it was until there is news, and th
   expect(Cartesian3.distance(show('returning'), before)).toBeCloseTo(250, -2);
 });
 
+test('aircraft fly on as fast as before when a page was hidden for some minutes', () => {
+  let nowMs = START;
+  const { state, motion, apply } = createTestFleet({ now: () => nowMs });
+  const [place, before] = [new Cartesian3(), new Cartesian3()];
+  const show = (result: Cartesian3) => motion.displayPosition(state.fleet.get('slow')!, result)!;
+  const report = () => {
+    const latitude = 48 + (nowMs - START) * 1e-6;
+    apply(snapshot(nowMs, [contact({ id: 'slow', latitude, speedMps: 111, courseDeg: 0, positionTimeMs: nowMs })]));
+  };
+  for (; nowMs < START + 300_000; nowMs += 1_000) {
+    if ((nowMs - START) % 30_000 === 0) report();
+    show(before);
+  }
+  nowMs += 200_000;
+  report();
+  show(before);
+  nowMs += 1_000;
+  const speedMps = Cartesian3.distance(show(place), before);
+  expect(speedMps).toBeGreaterThan(90);
+  expect(speedMps).toBeLessThan(140);
+});
+
 test('a landing model touches down on its wheels instead of sinking into the runway', () => {
   let nowMs = START;
   const { state, motion, apply } = createTestFleet({ now: () => nowMs });
