@@ -115,7 +115,7 @@ export interface TrackLayout {
 
 export function normalizeTrackPoints(rows: unknown, { baseTimeMs, readsb }: TrackLayout): TrackPoint[] {
   if (!Array.isArray(rows)) return [];
-  return rows.flatMap((row: unknown): TrackPoint[] => {
+  const points = rows.flatMap((row: unknown): TrackPoint[] => {
     if (!Array.isArray(row)) return [];
     const [seconds, latitude, longitude, altitude] = row.map(finiteNumberOrNull);
     const observedAtMs = typeof seconds === 'number' ? epochMsOrNull(baseTimeMs + seconds * 1000) : null;
@@ -132,6 +132,8 @@ export function normalizeTrackPoints(rows: unknown, { baseTimeMs, readsb }: Trac
       },
     ];
   });
+  // Times are rounded, and between two places of one moment an aircraft would be infinitely fast.
+  return points.filter(({ observedAtMs }, index) => observedAtMs !== points[index - 1]?.observedAtMs);
 }
 
 export function fieldOf(payload: unknown, field: string): unknown {

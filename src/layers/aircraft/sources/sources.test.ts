@@ -111,8 +111,9 @@ test('military: units, times and identities of readsb', async () => {
   expect(await military.getIdentities({}, {})).toEqual(['ae01ce', 'ae01cf']);
 });
 
-test('tracks come in two layouts', async () => {
-  const flights = sourcesAnswering({ path: [[NOW / 1000, 51, 0, 900, 90, true], [null, 51, 0], 'x'] }).flights;
+test('tracks come in two layouts, and nobody is at two places at once', async () => {
+  const row = [NOW / 1000, 51, 0, 900, 90, true];
+  const flights = sourcesAnswering({ path: [row, [NOW / 1000, 51.001, 0, 900, 90, true], [null, 51, 0], 'x'] }).flights;
   expect((await flights.getTrack('abc123', {})).records).toEqual([
     { latitude: 51, longitude: 0, observedAtMs: NOW, baroAltitudeM: 900, ellipsoidAltitudeM: null, onGround: true },
   ]);
