@@ -27,22 +27,30 @@ export class BaseMap {
 
   show(provider: ImageryProvider): void {
     if (this.provider === provider) return;
-    if (this.#shown) this.#former.push(this.#shown.layer);
+    this.#retire();
     this.#add(provider);
   }
 
   /** Asks for every tile again: the engine does so for a new layer only. */
   drawAnew(): void {
-    if (!this.#shown) return;
-    const { provider, layer } = this.#shown;
-    this.#former.push(layer);
+    const { provider } = this;
+    if (!provider) return;
+    this.#retire();
     this.#add(provider);
   }
 
   remove(): void {
-    if (this.#shown) this.#former.push(this.#shown.layer);
-    this.#shown = null;
+    this.#retire();
     this.#dropFormer();
+  }
+
+  /** What nobody has seen yet needn't stay, nor keep the next map waiting for its tiles. */
+  #retire(): void {
+    if (!this.#shown) return;
+    const { layer } = this.#shown;
+    if (layer.alpha > 0) this.#former.push(layer);
+    else this.#viewer.imageryLayers.remove(layer, true);
+    this.#shown = null;
   }
 
   #add(provider: ImageryProvider): void {

@@ -93,11 +93,15 @@ test('the former map stays until the new one has come, up to the pole', async ()
   });
   const former = createImagery(() => picture('blue'));
   const slow = createImagery(() => delivered.then(() => picture('red')), new WebMercatorTilingScheme());
-  control([source('former', { imagery: async () => former }), source('slow', { imagery: async () => slow })]);
+  const silent = createImagery(() => new Promise(() => {}));
+  control(
+    Object.entries({ former, silent, slow }).map(([id, imagery]) => source(id, { imagery: async () => imagery })),
+  );
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(0, 89, 1_000_000) });
 
   await controller.setStack('former');
   await vi.waitFor(() => expect(isRedder()).toBe(false), 20_000);
+  await controller.setStack('silent');
   await controller.setStack('slow');
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(allImagery()).toEqual([former, slow]);
