@@ -97,7 +97,7 @@ export function createSnapshotApplier({
     return { count: fleet.size, ids };
   };
 
-  /** Sets the shown time by the picture. Where it has to jump, the aircraft glide. */
+  /** Sets the shown time by the picture. Where it jumps, aircraft fly on from where they were shown. */
   function moveToPicture(pictureMs: number | null): number {
     const beforeMs = clock.shownMs();
     if (pictureMs !== null) clock.observe(pictureMs);

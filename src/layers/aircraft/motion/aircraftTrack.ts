@@ -28,7 +28,7 @@ const KEPT_FIXES = 5;
 /** Times are rounded: a speed worked out over less would be far off. */
 const CLOSEST_FIXES_MS = 5_000;
 /** After a longer silence the aircraft begins anew: between such fixes lies a flight that nobody saw. */
-const LONGEST_GAP_MS = 300_000;
+export const LONGEST_GAP_MS = 300_000;
 /** The feed has news every 90 seconds or so, and one missing report shouldn't stop an aircraft in the air. */
 const SHORTEST_COAST_S = 120;
 const LONGEST_COAST_MS = 300_000;

@@ -53,6 +53,14 @@ test('the followed aircraft has one place in each frame, and others give way to 
   expect(widthOf(getFocusTarget()!) - widthOf(iconFocus)).toBeCloseTo(10);
   expect(tracked.trackedDisplayCourse()).toBeCloseTo(90, 0);
 
+  model = null;
+  const last = Cartesian3.clone(moved);
+  nowMs += 480_000; // the device sleeps, and then nobody hears the aircraft
+  apply(snapshot(nowMs - 5_000, []));
+  viewer.scene.render();
+  expect(state.fleet.size).toBe(1);
+  expect(Cartesian3.distance(tracked.trackedDisplayPosition()!, last)).toBeLessThan(1_000);
+
   state.fleet.clear();
   state.trackedId = null;
   expect(tracked.trackedDisplayCached()).toBeNull();

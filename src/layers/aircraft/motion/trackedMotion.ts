@@ -76,11 +76,15 @@ export function createTrackedMotion({ state, motion, getModelView, iconSizePx }:
     const frame = frameNumberOf(scene);
     if (frame === cachedFrame && cachedId === aircraft.id) return position;
     cachedFrame = frame;
-    cachedId = motion.displayPosition(aircraft, position) ? aircraft.id : null;
-    if (cachedId === null) {
-      clearFocusTarget(rules.focusOwner, aircraft.id);
-      return null;
+    if (!motion.displayPosition(aircraft, position)) {
+      if (cachedId !== aircraft.id) {
+        clearFocusTarget(rules.focusOwner, aircraft.id);
+        return null;
+      }
+      // Not heard again after a long sleep, it waits where it was shown last.
+      aircraft.billboard.position = position;
     }
+    cachedId = aircraft.id;
     const model = aircraft.track.isOnGround ? getModelView() : null;
     if (model) raiseTo(position, model.center);
     const { camera } = scene;

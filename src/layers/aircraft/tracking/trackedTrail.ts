@@ -6,15 +6,13 @@ import type { Trail } from '../../../overlay/sprites/trails.ts';
 import type { TrackPoint } from '../contacts.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
-import type { FlightFix } from '../motion/aircraftTrack.ts';
+import { type FlightFix, LONGEST_GAP_MS } from '../motion/aircraftTrack.ts';
 import { wrapDeg180 } from '../motion/kinematics.ts';
 import type { TrackedModelView, TrackedMotion } from '../motion/trackedMotion.ts';
 
 const WIDTH_PX = 2.5;
 const MOST_POINTS = 400;
 const HISTORY_LIMIT_MS = 8_000;
-/** After a longer silence of its feed, nobody knows how the aircraft came from there to here. */
-const LONGEST_GAP_MS = 300_000;
 /** The path is kept so closely that the line never cuts a corner. */
 const STRAIGHT_STEP_MS = 20_000;
 const TURN_STEP_MS = 1_000;
