@@ -90,25 +90,27 @@ function limit<Tile>(provider: object, ask: TileRequest<Tile>, limitMs: number):
     return new Promise<Tile>((resolve, reject) => {
       const timer = setTimeout(() => {
         (request as { cancel?: () => void } | undefined)?.cancel?.();
-        settle(false);
+        settle('failed');
         reject(new Error(`Tile ${level}/${x}/${y} took longer than ${limitMs / 1000} s`));
       }, limitMs);
       let settled = false;
-      const settle = (came: boolean) => {
+      const settle = (outcome: 'came' | 'failed' | 'cancelled') => {
         if (settled) return;
         settled = true;
         clearTimeout(timer);
         host.waiting -= 1;
-        host.proven ||= came;
-        host.failuresInARow = came ? 0 : host.failuresInARow + 1;
+        host.proven ||= outcome === 'came';
+        if (outcome === 'came') host.failuresInARow = 0;
+        else if (outcome === 'failed') host.failuresInARow += 1;
       };
       tile.then(
         (value) => {
-          settle(true);
+          settle('came');
           resolve(value);
         },
         (error) => {
-          settle(false);
+          // The engine itself gives up tiles that have gone out of sight.
+          settle(request?.state === RequestState.CANCELLED ? 'cancelled' : 'failed');
           reject(error);
         },
       );
