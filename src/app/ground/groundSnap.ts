@@ -1,4 +1,4 @@
-import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid, type Scene } from '@cesium/engine';
+import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid, type Globe, type Scene } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { GroundFloor } from './groundFloor.ts';
 import { type NotGround, shownTileset } from './meshFloor.ts';
@@ -10,6 +10,10 @@ const HOLD_M = 250;
 /** … unless the floor is known to have risen above it by more than this. */
 const HOLD_BELOW_FLOOR_M = 5;
 const LOWEST_GROUND_M = -150;
+/** While finer ground loads, the globe may sink or rise by more for a few frames: objects stay where they are … */
+const STEADY_M = 3;
+/** … unless it lasts. */
+const UNSTEADY_MS = 500;
 /** Each sample draws a small picture of its own, so a snap takes only a few at a time. */
 const SAMPLES_PER_WINDOW = 4;
 const WINDOW_MS = 250;
@@ -62,6 +66,18 @@ export function createGroundSnap({ groundFloor, now = Date.now }: GroundSnapOpti
     return sample.heightM;
   }
 
+  /** The globe tells its height without drawing anything. */
+  function globeHeight(globe: Globe, sample: Sample, surface: Cartesian3): number | null {
+    const heightM = globe.getHeight(Cartographic.fromCartesian(surface, Ellipsoid.WGS84, scratchPlace));
+    if (heightM === undefined || heightM < LOWEST_GROUND_M) return sample.heightM;
+    const time = now();
+    const isSteady = sample.heightM === null || Math.abs(heightM - sample.heightM) < STEADY_M;
+    if (!isSteady && time < sample.retryAt) return sample.heightM;
+    Cartesian3.clone(surface, sample.place);
+    Object.assign(sample, { heightM, held: true, retryAt: time + UNSTEADY_MS, misses: 0 });
+    return heightM;
+  }
+
   function sampleSurface(scene: Scene, surface: Cartesian3, excluded?: () => NotGround | undefined): number | null {
     if (shownTileset(scene)?.tilesLoaded === false) return null;
     windowSamples += 1;
@@ -87,12 +103,12 @@ export function createGroundSnap({ groundFloor, now = Date.now }: GroundSnapOpti
     ): number | null {
       const surface = Ellipsoid.WGS84.scaleToGeodeticSurface(position, scratchSurface);
       if (!surface || !Number.isFinite(surface.x + surface.y + surface.z)) return null;
-
       let sample = samples.get(key);
       if (!sample) {
         sample = { heightM: null, place: new Cartesian3(), held: true, retryAt: 0, misses: 0 };
         samples.set(key, sample);
       }
+      if (scene.globe?.show && !shownTileset(scene)) return globeHeight(scene.globe, sample, surface);
       if (!sample.held) {
         if (Cartesian3.distance(surface, sample.place) <= REUSE_M) return sample.heightM;
         sample.held = true;

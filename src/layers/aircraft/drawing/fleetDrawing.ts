@@ -56,6 +56,7 @@ export function createFleetDrawing(options: FleetDrawingOptions) {
     state,
     motion,
     getModelView: trackedModel.getView,
+    standingPlace: models.standingPlace,
     iconSizePx(distanceM) {
       const klass = trackedAircraft(state)?.record.klass ?? '';
       const scale = look.iconScale * aircraftIconScale(klass);

@@ -1,6 +1,8 @@
 import {
   BoundingSphere,
   Cartesian3,
+  Cartographic,
+  Math as CesiumMath,
   Color,
   Ellipsoid,
   HeadingPitchRoll,
@@ -25,6 +27,8 @@ const RANGES = {
   proximity: { most: 150, addM: 150_000, keepM: 185_000 },
   all: { most: 350, addM: 400_000, keepM: 450_000 },
 };
+/** From this height above a runway on, aircraft keep to the ground that is drawn. */
+const FLARE_M = 60;
 const MOST_IN_COCKPIT = 60;
 const MINIMUM_SIZE_PX = 24;
 const CAP_WARNING_PAUSE_MS = 5_000;
@@ -48,7 +52,7 @@ type Scene = GlobeViewer['scene'];
 
 const orientation = new HeadingPitchRoll();
 const tinted = new Color();
-const up = new Cartesian3();
+const place = new Cartographic();
 const stand = new Cartesian3();
 const sphere = new BoundingSphere(new Cartesian3(), 1);
 
@@ -109,14 +113,19 @@ export function createFleetModels({
     wearers.delete(aircraft);
   }
 
-  /** Where the middle of a model is: on the ground it stands on its wheels. Null while the ground is unknown. */
+  /**
+   * Where the middle of a model is. On the ground it stands on its wheels; on the way there it nears the ground that is
+   * drawn, which may lie some metres off the known one. Null while it stands on unknown ground.
+   */
   function standingPlace({ id, track, model }: Aircraft, position: Cartesian3): Cartesian3 | null {
-    if (!track.isOnGround) return position;
+    const { aboveRunwayM } = track;
+    if (aboveRunwayM >= FLARE_M) return position;
     const groundM = groundSnap.heightFor(state.viewer!, id, position, notGround);
-    if (groundM === null || !Ellipsoid.WGS84.scaleToGeodeticSurface(position, stand)) return null;
-    Ellipsoid.WGS84.geodeticSurfaceNormal(stand, up);
-    Cartesian3.multiplyByScalar(up, groundM + (model.spec?.bellyM ?? 0), up);
-    return Cartesian3.add(stand, up, stand);
+    if (groundM === null) return track.isOnGround ? null : position;
+    const standingM = groundM + Math.max(aboveRunwayM, model.spec?.bellyM ?? 0);
+    Cartographic.fromCartesian(position, Ellipsoid.WGS84, place);
+    place.height = CesiumMath.lerp(standingM, place.height, aboveRunwayM / FLARE_M);
+    return Cartographic.toCartesian(place, Ellipsoid.WGS84, stand);
   }
 
   return Object.freeze({

@@ -164,6 +164,7 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
     const shownMs = clock.shownMs();
     for (const aircraft of close) {
       if (aircraft.id === state.trackedId || !motion.displayPosition(aircraft, place, shownMs)) continue;
+      if (Cartesian3.equals(place, aircraft.billboard.position)) continue; // it stands still
       if (aircraft.model.isRendering) models.move(aircraft, place);
       else aircraft.billboard.position = place;
     }

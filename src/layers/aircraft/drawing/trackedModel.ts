@@ -59,12 +59,12 @@ export function createTrackedModel({
     const aircraft = trackedAircraft(state);
     const scene = state.viewer?.scene;
     if (!aircraft || !scene) return;
-    const position = isRegimeActive() ? getMotion().trackedDisplayPosition() : null;
-    const model = position && models.prepare(aircraft);
-    const standing = model && models.standingPlace(aircraft, position);
+    const path = isRegimeActive() ? getMotion().trackedPath() : null;
+    const model = path && models.prepare(aircraft);
+    const standing = model && models.standingPlace(aircraft, path);
     if (!standing) {
       aircraft.model.hide();
-      if (position && !model) noteFailure(look.modelOf(aircraft.record.klass).url);
+      if (path && !model) noteFailure(look.modelOf(aircraft.record.klass).url);
       return;
     }
     placeModel(model, standing, getMotion().trackedDisplayCourse());

@@ -1,6 +1,8 @@
+import { Math as CesiumMath } from '@cesium/engine';
 import type { GroundSnap } from '../../../app/ground/groundSnap.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import type { AircraftSnapshotSource } from '../contacts.ts';
+import type { LatLon } from '../motion/kinematics.ts';
 import { PlaybackClock } from '../motion/playbackClock.ts';
 import type { Aircraft } from './aircraft.ts';
 import { createFeedState, type FeedState } from './feedState.ts';
@@ -82,4 +84,11 @@ export function createFleetState({ rules, source, groundSnap, now = Date.now }: 
 
 export function trackedAircraft({ fleet, trackedId }: FleetState): Aircraft | null {
   return (trackedId && fleet.get(trackedId)) || null;
+}
+
+/** The place under the camera. */
+export function placeBelow(viewer: GlobeViewer | null): LatLon | null {
+  const position = viewer?.camera?.positionCartographic;
+  if (!position || !Number.isFinite(position.latitude + position.longitude)) return null;
+  return { lat: CesiumMath.toDegrees(position.latitude), lon: CesiumMath.toDegrees(position.longitude) };
 }

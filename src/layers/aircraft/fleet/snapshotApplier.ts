@@ -1,4 +1,4 @@
-import { Cartesian3, Math as CesiumMath } from '@cesium/engine';
+import { Cartesian3 } from '@cesium/engine';
 import type { Geoid } from '../../../app/ground/geoid.ts';
 import type { SurfaceServices } from '../../../app/ground/surfaceServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -10,7 +10,7 @@ import type { LatLon } from '../motion/kinematics.ts';
 import { type Absence, isLikelyLanded, judgeAbsence } from './absence.ts';
 import { type Aircraft, type AircraftRecord, undrawn } from './aircraft.ts';
 import type { FleetRendering, FleetTracking } from './fleetParts.ts';
-import type { FleetState } from './fleetState.ts';
+import { type FleetState, placeBelow } from './fleetState.ts';
 import { isWithinReach } from './plausibleFix.ts';
 import { receiveContact } from './receiveContact.ts';
 
@@ -58,7 +58,7 @@ export function createSnapshotApplier({
     const pictureMs = snapshot.observedAtMs ?? newestPosition(snapshot.records);
     const shownMs = moveToPicture(pictureMs);
     const scene = (viewer ?? state.viewer)?.scene;
-    const below = placeBelow(scene?.camera);
+    const below = placeBelow(viewer ?? state.viewer);
     const warmPoints: LatLon[] = [];
     const ids = new Set<string>();
     const applied = new Set<string>();
@@ -84,7 +84,6 @@ export function createSnapshotApplier({
 
     rendering.requestRotationPass();
     if (below) motion.collectDisplayCorridorCells(warmPoints, below);
-    groundFloor.warmGroundFloor(warmPoints);
     if (scene && warmPoints.length > 0) {
       const excludeObjects = rendering.groundSampleExclusions();
       meshFloor.sampleMeshFloorCells(scene, warmPoints, {
@@ -93,7 +92,7 @@ export function createSnapshotApplier({
         viewerLon: below?.lon,
       });
     }
-    motion.refloorStaleGroundedContacts(applied);
+    void motion.settleOnGround(warmPoints);
     return { count: fleet.size, ids };
   };
 
@@ -186,7 +185,6 @@ export function createSnapshotApplier({
     track.change(shownMs, () => {
       if (!isWithinReach(previous, record)) track.restart();
       if (!track.addFix(fix, shownMs)) {
-        if (record.onGround) track.levelLastFix(fix);
         const last = track.fixes.at(-1);
         if (last?.speedMps !== fix.speedMps || last.courseDeg !== fix.courseDeg) {
           track.inventFix({ ...fix, epochMs: record.lastContactMs ?? pictureMs ?? fix.epochMs }, shownMs);
@@ -250,10 +248,4 @@ function newestPosition(records: readonly AircraftContact[]): number | null {
 /** A point on the ground is soon taken for hidden by the Earth it stands on. */
 function cullPositionOf({ longitude, latitude, renderAltitudeM }: AircraftRecord): Cartesian3 | null {
   return renderAltitudeM < CULL_BELOW_M ? Cartesian3.fromDegrees(longitude, latitude, CULL_LIFT_M) : null;
-}
-
-function placeBelow(camera: GlobeViewer['camera'] | undefined): LatLon | null {
-  const position = camera?.positionCartographic;
-  if (!position || !Number.isFinite(position.latitude + position.longitude)) return null;
-  return { lat: CesiumMath.toDegrees(position.latitude), lon: CesiumMath.toDegrees(position.longitude) };
 }

@@ -9,10 +9,17 @@ import type { FleetRendering, FleetTracking } from './fleetParts.ts';
 import { createFleetState } from './fleetState.ts';
 import { createSnapshotApplier } from './snapshotApplier.ts';
 
-/** A fleet whose icons only hold their places, over ground that is 100 m high everywhere. */
-export function createTestFleet({ now, source }: { now: () => number; source?: AircraftSnapshotSource }) {
+export interface TestFleetOptions {
+  now: () => number;
+  source?: AircraftSnapshotSource;
+  /** Of the ground, everywhere; null while nobody knows. */
+  groundM?: () => number | null;
+}
+
+/** A fleet whose icons only hold their places. */
+export function createTestFleet({ now, source, groundM = () => 100 }: TestFleetOptions) {
   const groundFloor = createGroundFloor({
-    terrain: { cachedRealEllipsoidalGround: () => 100, resolveEllipsoidalGround: async () => [] },
+    terrain: { cachedRealEllipsoidalGround: groundM, resolveEllipsoidalGround: async () => [] },
   });
   const rendering = {
     createBillboard: (id: string, _: unknown, position: Cartesian3) => ({ id, position }) as unknown as Billboard,

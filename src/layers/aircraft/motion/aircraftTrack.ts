@@ -1,4 +1,4 @@
-import { Cartesian3, Cartographic, Ellipsoid } from '@cesium/engine';
+import { Cartesian3 } from '@cesium/engine';
 import { localAxes } from '../../../engine/localAxes.ts';
 import { COURSE_HOLD_SPEED_MPS, deadReckoningHorizonSec, turnRateFromHistory } from './kinematics.ts';
 import { courseOf, Leg } from './leg.ts';
@@ -49,7 +49,6 @@ const step = new Cartesian3();
 const east = new Cartesian3();
 const north = new Cartesian3();
 const up = new Cartesian3();
-const cartographic = new Cartographic();
 
 /** The path of one aircraft through its last few fixes, and where on it the aircraft is at any moment. */
 export class AircraftTrack {
@@ -172,18 +171,6 @@ export class AircraftTrack {
     const isWellKnown = pictureMs !== null && pictureMs <= fixEpochMs + horizonMs;
     this.#coastsUntilMs = fixEpochMs + (isWellKnown ? LONGEST_COAST_MS : horizonMs);
     this.#leg.startMs = Number.NaN;
-  }
-
-  /** Puts the last fix at the height of a place above or below it, as when the ground there turns out to be so high. */
-  levelLastFix({ position }: Pick<FlightFix, 'position'>): boolean {
-    const last = this.fixes.at(-1);
-    const heightM = Cartographic.fromCartesian(position, Ellipsoid.WGS84, cartographic)?.height;
-    const own = last && Cartographic.fromCartesian(last.position, Ellipsoid.WGS84, cartographic);
-    if (!own || heightM === undefined || Math.abs(heightM - own.height) < 0.1) return false;
-    own.height = heightM;
-    Cartographic.toCartesian(own, Ellipsoid.WGS84, last.position);
-    this.#leg.startMs = Number.NaN;
-    return true;
   }
 
   get lastReported(): FlightFix | undefined {

@@ -183,9 +183,13 @@ test('aircraft fly on as fast as before when a page was hidden for some minutes'
   expect(speedMps).toBeLessThan(140);
 });
 
-test('a landing model touches down on its wheels instead of sinking into the runway', () => {
+test.each([
+  ['at once', GROUND_M],
+  ['after it has landed', null],
+])('a landing model touches down on its wheels when the height of the runway is known %s', async (_, firstM) => {
   let nowMs = START;
-  const { state, motion, apply } = createTestFleet({ now: () => nowMs });
+  let groundM = firstM;
+  const { state, motion, apply } = createTestFleet({ now: () => nowMs, groundM: () => groundM });
   const report = (latitude: number, heightM: number) =>
     apply(
       snapshot(nowMs, [
@@ -204,6 +208,10 @@ test('a landing model touches down on its wheels instead of sinking into the run
   report(48, 200);
   nowMs += 60_000;
   report(48.03, 0);
+  nowMs += 60_000;
+  report(48.04, 0);
+  groundM = GROUND_M;
+  await motion.settleOnGround();
   const aircraft = state.fleet.get('landing')!;
   vi.spyOn(aircraft.model, 'spec', 'get').mockReturnValue(modelOfClass('airliner'));
   const place = new Cartesian3();

@@ -1,9 +1,10 @@
 import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
 import type { GroundFloor } from '../../../app/ground/groundFloor.ts';
 import { flatDistanceM } from '../../../lib/flatEarth.ts';
-import type { Aircraft } from '../fleet/aircraft.ts';
+import type { Aircraft, AircraftRecord } from '../fleet/aircraft.ts';
 import type { FleetRendering } from '../fleet/fleetParts.ts';
-import type { FleetState } from '../fleet/fleetState.ts';
+import { type FleetState, placeBelow } from '../fleet/fleetState.ts';
+import type { FlightFix } from './aircraftTrack.ts';
 import { corridorPoints, type LatLon, maxTurnRateForSpeed, slewCourseDeg } from './kinematics.ts';
 
 const CORRIDOR_RADIUS_M = 25_000;
@@ -72,11 +73,11 @@ export function createFleetMotion({ state, groundFloor, rendering }: FleetMotion
         const isNear = flatDistanceM(latitude, longitude, viewer.lat, viewer.lon) <= CORRIDOR_RADIUS_M;
         if (!record.onGround || !isNear || rendering.modelOwnsVisual(aircraft)) return [];
         if (!track.locate(shownMs, place)) return [];
-        const shown = Cartographic.fromCartesian(place, Ellipsoid.WGS84, cartographic);
+        const shown = latLonOf(place);
         const path = corridorPoints({
           extrapolating: track.isExtrapolated,
-          displayLat: CesiumMath.toDegrees(shown.latitude),
-          displayLon: CesiumMath.toDegrees(shown.longitude),
+          displayLat: shown.lat,
+          displayLon: shown.lon,
           courseDeg: track.courseDeg,
           speedMps: track.speedMps,
           turnRateDps: track.turnRateDps,
@@ -94,22 +95,55 @@ export function createFleetMotion({ state, groundFloor, rendering }: FleetMotion
       );
     },
 
-    /** Lifts aircraft on the ground that the last picture lacked, once the height of their ground is known. */
-    refloorStaleGroundedContacts(appliedIds: ReadonlySet<string>): void {
-      const shownMs = clock.shownMs();
-      for (const aircraft of fleet.values()) {
-        const { id, record, track } = aircraft;
-        if (!record.onGround || appliedIds.has(id)) continue;
-        const floorM = groundFloor.cachedGroundFloor(record.latitude, record.longitude);
-        if (floorM === null || record.renderAltitudeM >= floorM - REFLOOR_TOLERANCE_M) continue;
-        record.renderAltitudeM = floorM + groundFloor.GROUND_FLOOR_LIFT_M;
-        aircraft.cullPosition = null;
-        const { longitude, latitude, renderAltitudeM } = record;
-        const position = Cartesian3.fromDegrees(longitude, latitude, renderAltitudeM);
-        track.change(shownMs, () => track.levelLastFix({ position }));
-      }
+    /**
+     * Asks how high the ground is where aircraft near the camera stand, take off and land, and puts them there. While
+     * the camera was far away, nobody needed to know.
+     */
+    async settleOnGround(points: readonly LatLon[] = []): Promise<void> {
+      putGroundedOnGround();
+      const below = placeBelow(state.viewer);
+      const isNear = ({ latitude, longitude }: AircraftRecord) =>
+        below !== null && flatDistanceM(latitude, longitude, below.lat, below.lon) <= state.rules.floorRadiusM;
+      const grounded = [...fleet.values()]
+        .filter(({ record }) => isNear(record))
+        .flatMap(({ track }) => track.fixes.filter(({ isOnGround }) => isOnGround))
+        .map(({ position }) => latLonOf(position));
+      await groundFloor.resolveGroundFloorCells([...points, ...grounded]);
+      putGroundedOnGround();
     },
   });
+
+  function putGroundedOnGround(): void {
+    const shownMs = clock.shownMs();
+    for (const aircraft of fleet.values()) {
+      const { record, track } = aircraft;
+      const floorM = record.onGround ? groundFloor.cachedGroundFloor(record.latitude, record.longitude) : null;
+      if (floorM !== null && record.renderAltitudeM < floorM - REFLOOR_TOLERANCE_M) {
+        record.renderAltitudeM = floorM + groundFloor.GROUND_FLOOR_LIFT_M;
+        aircraft.cullPosition = null;
+      }
+      const misplaced = track.fixes.filter(isOffGround);
+      if (misplaced.length > 0) track.change(shownMs, () => misplaced.forEach(putOnGround));
+    }
+  }
+
+  function isOffGround({ isOnGround, position }: FlightFix): boolean {
+    if (!isOnGround) return false;
+    const { lat, lon } = latLonOf(position);
+    const floorM = groundFloor.cachedGroundFloor(lat, lon);
+    return floorM !== null && Math.abs(cartographic.height - floorM) > REFLOOR_TOLERANCE_M;
+  }
+
+  function putOnGround({ position }: FlightFix): void {
+    const { lat, lon } = latLonOf(position);
+    Cartesian3.fromDegrees(lon, lat, groundFloor.cachedGroundFloor(lat, lon)!, Ellipsoid.WGS84, position);
+  }
+}
+
+/** Leaves the height in `cartographic`. */
+function latLonOf(position: Cartesian3): LatLon {
+  Cartographic.fromCartesian(position, Ellipsoid.WGS84, cartographic);
+  return { lat: CesiumMath.toDegrees(cartographic.latitude), lon: CesiumMath.toDegrees(cartographic.longitude) };
 }
 
 /** Just above the runway: the path leads to the ground, and half of a model would sink into it. */

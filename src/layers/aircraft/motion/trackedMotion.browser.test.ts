@@ -24,7 +24,13 @@ test('the followed aircraft has one place in each frame, and others give way to 
   state.viewer = viewer;
   apply(snapshot(nowMs - 5_000, [contact({ id: 'abc123', positionTimeMs: nowMs - 6_000 })]));
   let model: TrackedModelView | null = null;
-  const tracked = createTrackedMotion({ state, motion, getModelView: () => model, iconSizePx: () => 30 });
+  const tracked = createTrackedMotion({
+    state,
+    motion,
+    getModelView: () => model,
+    standingPlace: (_, path) => path,
+    iconSizePx: () => 30,
+  });
   expect(tracked.trackedDisplayPosition()).toBeNull();
 
   state.trackedId = 'abc123';

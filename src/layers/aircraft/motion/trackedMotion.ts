@@ -1,8 +1,9 @@
-import { Cartesian3, Cartographic, Ellipsoid, type PerspectiveFrustum } from '@cesium/engine';
+import { Cartesian3, type PerspectiveFrustum } from '@cesium/engine';
 import { frameNumberOf } from '../../../engine/frames.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { trackedModelScaleForPixelCap } from '../../../overlay/selection/trackedCamera.ts';
 import { clearFocusTarget, publishFocusTargetFromCachedPosition } from '../../../overlay/sprites/focusTarget.ts';
+import type { Aircraft } from '../fleet/aircraft.ts';
 import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
 import type { FleetMotion } from './fleetMotion.ts';
 
@@ -32,6 +33,8 @@ export interface TrackedMotionOptions {
   motion: FleetMotion;
   /** Null while an icon shows the aircraft. */
   getModelView: () => TrackedModelView | null;
+  /** Where a model is that flies there; null while it stands on unknown ground. */
+  standingPlace: (aircraft: Aircraft, path: Cartesian3) => Cartesian3 | null;
   /** How large the tracked icon is on the screen at a distance. */
   iconSizePx: (distanceM: number) => number;
 }
@@ -42,8 +45,10 @@ export type TrackedMotion = ReturnType<typeof createTrackedMotion>;
  * Where the tracked aircraft is in this frame, worked out once for camera, icon, model, trail and card. It is also what
  * other icons give way to.
  */
-export function createTrackedMotion({ state, motion, getModelView, iconSizePx }: TrackedMotionOptions) {
+export function createTrackedMotion({ state, motion, getModelView, standingPlace, iconSizePx }: TrackedMotionOptions) {
   const { rules } = state;
+  /** Where the aircraft flies, and where it is shown. */
+  const path = new Cartesian3();
   const position = new Cartesian3();
   /** Whose position it is; null when there is none. */
   let cachedId: string | null = null;
@@ -76,17 +81,18 @@ export function createTrackedMotion({ state, motion, getModelView, iconSizePx }:
     const frame = frameNumberOf(scene);
     if (frame === cachedFrame && cachedId === aircraft.id) return position;
     cachedFrame = frame;
-    if (!motion.displayPosition(aircraft, position)) {
+    if (!motion.displayPosition(aircraft, path)) {
       if (cachedId !== aircraft.id) {
         clearFocusTarget(rules.focusOwner, aircraft.id);
         return null;
       }
       // Not heard again after a long sleep, it waits where it was shown last.
-      aircraft.billboard.position = position;
+      aircraft.billboard.position = path;
     }
     cachedId = aircraft.id;
-    const model = aircraft.track.isOnGround ? getModelView() : null;
-    if (model) raiseTo(position, model.center);
+    // The camera has to look at the model, which finds the ground for itself.
+    const standing = getModelView() && standingPlace(aircraft, path);
+    Cartesian3.clone(standing ?? path, position);
     const { camera } = scene;
     const sizePx = focusSizePx({ scene, camera });
     publishFocusTargetFromCachedPosition({
@@ -106,6 +112,8 @@ export function createTrackedMotion({ state, motion, getModelView, iconSizePx }:
   return Object.freeze({
     /** The same object in every frame: copy it to keep it. */
     trackedDisplayPosition,
+    /** The same without regard to the ground that is drawn. */
+    trackedPath: () => (trackedDisplayPosition() ? path : null),
     /** Without working it out anew. */
     trackedDisplayCached,
     trackedVisualCached: () => getModelView()?.visualCenter ?? trackedDisplayCached(),
@@ -134,16 +142,6 @@ export function createTrackedMotion({ state, motion, getModelView, iconSizePx }:
       turnedAtMs = null;
     },
   });
-}
-
-const place = new Cartographic();
-
-/** A model finds the ground for itself, and the camera has to look at the model. */
-function raiseTo(position: Cartesian3, other: Cartesian3): void {
-  const heightM = Cartographic.fromCartesian(other, Ellipsoid.WGS84, place)?.height;
-  if (heightM === undefined || !Cartographic.fromCartesian(position, Ellipsoid.WGS84, place)) return;
-  place.height = heightM;
-  Cartographic.toCartesian(place, Ellipsoid.WGS84, position);
 }
 
 type Scene = NonNullable<FleetState['viewer']>['scene'];
