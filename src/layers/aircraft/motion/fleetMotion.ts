@@ -1,7 +1,7 @@
 import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
 import type { GroundFloor } from '../../../app/ground/groundFloor.ts';
 import { flatDistanceM } from '../../../lib/flatEarth.ts';
-import type { Aircraft, AircraftRecord } from '../fleet/aircraft.ts';
+import type { Aircraft } from '../fleet/aircraft.ts';
 import type { FleetRendering } from '../fleet/fleetParts.ts';
 import { type FleetState, placeBelow } from '../fleet/fleetState.ts';
 import type { FlightFix } from './aircraftTrack.ts';
@@ -100,38 +100,35 @@ export function createFleetMotion({ state, groundFloor, rendering }: FleetMotion
      * the camera was far away, nobody needed to know.
      */
     async settleOnGround(points: readonly LatLon[] = []): Promise<void> {
-      putGroundedOnGround();
       const below = placeBelow(state.viewer);
-      const isNear = ({ latitude, longitude }: AircraftRecord) =>
-        below !== null && flatDistanceM(latitude, longitude, below.lat, below.lon) <= state.rules.floorRadiusM;
-      const grounded = [...fleet.values()]
-        .filter(({ record }) => isNear(record))
-        .flatMap(({ track }) => track.fixes.filter(({ isOnGround }) => isOnGround))
-        .map(({ position }) => latLonOf(position));
-      await groundFloor.resolveGroundFloorCells([...points, ...grounded]);
-      putGroundedOnGround();
+      const near = [...fleet.values()].filter(
+        ({ record: { latitude, longitude } }) =>
+          below === null || flatDistanceM(latitude, longitude, below.lat, below.lon) <= state.rules.floorRadiusM,
+      );
+      near.forEach(putOnKnownGround);
+      const grounded = near.flatMap(({ track }) => track.fixes.filter(({ isOnGround }) => isOnGround));
+      await groundFloor.resolveGroundFloorCells([...points, ...grounded.map(({ position }) => latLonOf(position))]);
+      near.forEach(putOnKnownGround);
     },
   });
 
-  function putGroundedOnGround(): void {
-    const shownMs = clock.shownMs();
-    for (const aircraft of fleet.values()) {
-      const { record, track } = aircraft;
-      const floorM = record.onGround ? groundFloor.cachedGroundFloor(record.latitude, record.longitude) : null;
-      if (floorM !== null && record.renderAltitudeM < floorM - REFLOOR_TOLERANCE_M) {
-        record.renderAltitudeM = floorM + groundFloor.GROUND_FLOOR_LIFT_M;
-        aircraft.cullPosition = null;
-      }
-      const misplaced = track.fixes.filter(isOffGround);
-      if (misplaced.length > 0) track.change(shownMs, () => misplaced.forEach(putOnGround));
+  function putOnKnownGround(aircraft: Aircraft): void {
+    const { record, track } = aircraft;
+    const floorM = record.onGround ? groundFloor.cachedGroundFloor(record.latitude, record.longitude) : null;
+    if (floorM !== null && record.renderAltitudeM < floorM - REFLOOR_TOLERANCE_M) {
+      record.renderAltitudeM = floorM + groundFloor.GROUND_FLOOR_LIFT_M;
+      aircraft.cullPosition = null;
     }
+    const misplaced = track.fixes.filter(isOffGround);
+    if (misplaced.length > 0) track.change(clock.shownMs(), () => misplaced.forEach(putOnGround));
   }
 
+  /** In the air, whoever the altimeter puts below the ground. */
   function isOffGround({ isOnGround, position }: FlightFix): boolean {
-    if (!isOnGround) return false;
     const { lat, lon } = latLonOf(position);
     const floorM = groundFloor.cachedGroundFloor(lat, lon);
-    return floorM !== null && Math.abs(cartographic.height - floorM) > REFLOOR_TOLERANCE_M;
+    const aboveM = floorM === null ? 0 : cartographic.height - floorM;
+    return aboveM < -REFLOOR_TOLERANCE_M || (isOnGround && aboveM > REFLOOR_TOLERANCE_M);
   }
 
   function putOnGround({ position }: FlightFix): void {

@@ -1,7 +1,6 @@
 import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import { courseBetween } from '../../../engine/localAxes.ts';
-import { clamp } from '../../../lib/clamp.ts';
 import type { Trail } from '../../../overlay/sprites/trails.ts';
 import type { TrackPoint } from '../contacts.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
@@ -9,6 +8,7 @@ import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
 import { type FlightFix, LONGEST_GAP_MS } from '../motion/aircraftTrack.ts';
 import { wrapDeg180 } from '../motion/kinematics.ts';
 import type { TrackedModelView, TrackedMotion } from '../motion/trackedMotion.ts';
+import { readAltimeter } from './altimeter.ts';
 
 const WIDTH_PX = 2.5;
 const MOST_POINTS = 400;
@@ -83,7 +83,7 @@ export function createTrackedTrail({
       const places = records.map(({ latitude, longitude }) => ({ lat: latitude, lon: longitude }));
       await groundFloor.resolveGroundFloorCellsBounded(places);
       if (trailEnd.aborted || state.lifetime.signal.aborted) return;
-      remember(aircraft, place(records, heightPerAltitude(aircraft)));
+      remember(aircraft, place(records, readAltimeter(aircraft, state.fleet.values(), geoid.geoidHeight)));
     } catch {
       // The feed doesn't remember.
     }
@@ -109,10 +109,10 @@ export function createTrackedTrail({
     else track.change(shownMs, fillIn);
   }
 
-  function place(flown: readonly TrackPoint[], stretch: number): TrailPoint[] {
+  function place(flown: readonly TrackPoint[], toHeight: (altitudeM: number) => number): TrailPoint[] {
     const heights = flown.map(({ latitude, longitude, baroAltitudeM }) => {
       const reportedM =
-        baroAltitudeM === null ? null : baroAltitudeM * stretch + geoid.geoidHeight(latitude, longitude);
+        baroAltitudeM === null ? null : toHeight(baroAltitudeM) + geoid.geoidHeight(latitude, longitude);
       return groundFloor.floorAltitudeM(reportedM, groundFloor.cachedGroundFloor(latitude, longitude));
     });
     let heightM = heights.find((height) => height !== null) ?? unknownAltitudeM;
@@ -201,16 +201,6 @@ export function createTrackedTrail({
 }
 
 const cartographic = new Cartographic();
-
-/**
- * Warm air is thicker, so the true height is some per cent off the barometric one. Feeds remember only that one, while
- * the aircraft is shown at its true height.
- */
-function heightPerAltitude({ record }: Aircraft): number {
-  const { ellipsoidAltitudeM, altitudeM, undulationM } = record;
-  if (ellipsoidAltitudeM === null || altitudeM < 1_000) return 1;
-  return clamp((ellipsoidAltitudeM - (undulationM ?? 0)) / altitudeM, 0.9, 1.1);
-}
 
 function reportsOf({ track }: Pick<Aircraft, 'track'>, afterMs: number, untilMs: number): TrailPoint[] {
   return track.fixes
