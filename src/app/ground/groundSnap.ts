@@ -13,7 +13,7 @@ const LOWEST_GROUND_M = -150;
 /** While finer ground loads, the globe may sink or rise by more for a few frames: objects stay where they are … */
 const STEADY_M = 3;
 /** … unless it lasts. */
-const UNSTEADY_MS = 500;
+const UNSTEADY_MS = 1_000;
 /** Each sample draws a small picture of its own, so a snap takes only a few at a time. */
 const SAMPLES_PER_WINDOW = 4;
 const WINDOW_MS = 250;

@@ -168,6 +168,7 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
         listenToScene(scene.preRender, `${rules.name} icons`, tick.tick),
         listenToScene(scene.preRender, `${rules.name} trail`, trail.update),
         listenToScene(scene.preRender, `${rules.name} card`, following.update),
+        listenToScene(scene.postRender, `${rules.name} models`, models.measure),
         listenToScene(camera.moveEnd, `${rules.name} icons`, tick.hurry),
         listenToScene(camera.moveEnd, `${rules.name} ground`, () => void motion.settleOnGround()),
         militaryRegistry.onMilitaryLayerActiveChange(shareAircraft),

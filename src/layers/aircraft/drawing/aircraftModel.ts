@@ -1,4 +1,5 @@
 import type { Model, PrimitiveCollection } from '@cesium/engine';
+import { drawnScale } from '../../../engine/models.ts';
 import { dressModel, type ModelFiles } from './modelFiles.ts';
 import type { ModelSpec } from './modelSpecs.ts';
 
@@ -23,6 +24,8 @@ export class AircraftModel {
   #store: ModelStore | null = null;
   #shown: Wearing | null = null;
   #next: Wearing | null = null;
+  /** From far away it is drawn larger than it is. */
+  drawnScale = 1;
 
   /** A model is there or on its way. */
   get isWanted(): boolean {
@@ -36,6 +39,18 @@ export class AircraftModel {
   /** Of the model that can be shown. */
   get spec(): ModelSpec | null {
     return this.#shown?.spec ?? null;
+  }
+
+  /** How high its middle is when it stands on its wheels. */
+  get bellyM(): number {
+    const { spec } = this;
+    return spec ? (spec.bellyM * this.drawnScale) / spec.scale : 0;
+  }
+
+  /** Notes the size right after a frame: whoever picks or samples between two makes the engine work out another. */
+  measure(): void {
+    const model = this.#shown?.model;
+    if (model) this.drawnScale = drawnScale(model);
   }
 
   /** Starts loading, unless the model is there already or its file had better be left alone for a while. */

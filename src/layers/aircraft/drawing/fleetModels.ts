@@ -122,9 +122,9 @@ export function createFleetModels({
     if (aboveRunwayM >= FLARE_M) return position;
     const groundM = groundSnap.heightFor(state.viewer!, id, position, notGround);
     if (groundM === null) return track.isOnGround ? null : position;
-    const standingM = groundM + Math.max(aboveRunwayM, model.spec?.bellyM ?? 0);
     Cartographic.fromCartesian(position, Ellipsoid.WGS84, place);
-    place.height = CesiumMath.lerp(standingM, place.height, aboveRunwayM / FLARE_M);
+    const heightM = CesiumMath.lerp(groundM + aboveRunwayM, place.height, aboveRunwayM / FLARE_M);
+    place.height = Math.max(heightM, groundM + model.bellyM);
     return Cartographic.toCartesian(place, Ellipsoid.WGS84, stand);
   }
 
@@ -154,6 +154,11 @@ export function createFleetModels({
     isRegimeActive(): boolean {
       const heightM = state.viewer?.camera.positionCartographic?.height ?? Number.POSITIVE_INFINITY;
       return display.models3d && heightM < HIGHEST_CAMERA_M;
+    },
+
+    /** After each frame. */
+    measure(): void {
+      for (const { model } of wearers) model.measure();
     },
 
     /** Begins a tick: hands out models among the aircraft that were near in the last one. */

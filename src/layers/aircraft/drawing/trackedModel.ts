@@ -1,6 +1,5 @@
 import { Cartesian3, Color, Matrix4, type PerspectiveFrustum } from '@cesium/engine';
 import type { LayerServices } from '../../../data/layerServices.ts';
-import { drawnScale } from '../../../engine/models.ts';
 import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
 import type { TrackedModelView, TrackedMotion } from '../motion/trackedMotion.ts';
 import type { FleetLook } from './fleetLook.ts';
@@ -80,7 +79,7 @@ export function createTrackedModel({
     });
     tint(model, display.irBoost ? Color.WHITE : look.trackedColor, 1);
     model.show = true;
-    measure(model.modelMatrix, drawnScale(model), spec);
+    measure(model.modelMatrix, aircraft.model.drawnScale, spec);
   }
 
   /** A new choice gives a file that failed another chance; until then there is only an icon. */

@@ -1,8 +1,7 @@
 import { Cartesian3, Cartographic } from '@cesium/engine';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { localAxes } from '../../../engine/localAxes.ts';
 import type { AircraftContact } from '../contacts.ts';
-import { modelOfClass } from '../drawing/modelSpecs.ts';
 import { contact, createTestFleet, snapshot } from '../fleet/testFleet.ts';
 import { advanceLatLon } from './kinematics.ts';
 
@@ -186,7 +185,7 @@ test('aircraft fly on as fast as before when a page was hidden for some minutes'
 test.each([
   ['at once', GROUND_M],
   ['after it has landed', null],
-])('a landing model touches down on its wheels when the height of the runway is known %s', async (_, firstM) => {
+])('an aircraft descends to the runway and no further when the height there is known %s', async (_, firstM) => {
   let nowMs = START;
   let groundM = firstM;
   const { state, motion, apply } = createTestFleet({ now: () => nowMs, groundM: () => groundM });
@@ -213,7 +212,6 @@ test.each([
   groundM = GROUND_M;
   await motion.settleOnGround();
   const aircraft = state.fleet.get('landing')!;
-  vi.spyOn(aircraft.model, 'spec', 'get').mockReturnValue(modelOfClass('airliner'));
   const place = new Cartesian3();
   const heights = [];
   for (let ms = START; ms < nowMs; ms += 100) {
@@ -221,5 +219,5 @@ test.each([
     if (!aircraft.track.isOnGround) heights.push(Cartographic.fromCartesian(place).height - GROUND_M);
   }
   expect(heights[0]).toBeCloseTo(200, 0);
-  expect(Math.min(...heights)).toBeCloseTo(modelOfClass('airliner').bellyM, 0);
+  expect(Math.min(...heights)).toBeCloseTo(0, 0);
 });

@@ -14,8 +14,6 @@ const CORRIDOR_COLD_CELLS = 64;
 const CORRIDOR_DEPTH = 4;
 const REFLOOR_TOLERANCE_M = 1;
 const DISPLAY_TURN_RATE_MAX_DPS = 60;
-/** So high the middle of the largest model lies above its wheels, at most. */
-const HIGHEST_BELLY_M = 10;
 
 export interface FleetMotionOptions {
   state: FleetState;
@@ -27,7 +25,6 @@ export type FleetMotion = ReturnType<typeof createFleetMotion>;
 
 const place = new Cartesian3();
 const cartographic = new Cartographic();
-const up = new Cartesian3();
 
 /** Where aircraft are shown. Ask the clock once per frame and hand its time to every call of that frame. */
 export function createFleetMotion({ state, groundFloor, rendering }: FleetMotionOptions) {
@@ -44,7 +41,6 @@ export function createFleetMotion({ state, groundFloor, rendering }: FleetMotion
       if (!track.locate(shownMs, result)) return null;
       if (track.isOnGround && !rendering.modelOwnsVisual(aircraft)) floor.lift(result, shownMs);
       else floor.retire(shownMs);
-      if (track.aboveRunwayM < HIGHEST_BELLY_M && !track.isOnGround) keepWheelsUp(aircraft, result);
       return result;
     },
 
@@ -141,11 +137,4 @@ export function createFleetMotion({ state, groundFloor, rendering }: FleetMotion
 function latLonOf(position: Cartesian3): LatLon {
   Cartographic.fromCartesian(position, Ellipsoid.WGS84, cartographic);
   return { lat: CesiumMath.toDegrees(cartographic.latitude), lon: CesiumMath.toDegrees(cartographic.longitude) };
-}
-
-/** Just above the runway: the path leads to the ground, and half of a model would sink into it. */
-function keepWheelsUp({ model, track }: Aircraft, position: Cartesian3): void {
-  const sinksM = Math.max(0, (model.spec?.bellyM ?? 0) - track.aboveRunwayM);
-  Ellipsoid.WGS84.geodeticSurfaceNormal(position, up);
-  Cartesian3.add(position, Cartesian3.multiplyByScalar(up, sinksM, up), position);
 }
