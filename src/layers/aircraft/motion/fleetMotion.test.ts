@@ -221,3 +221,15 @@ test.each([
   expect(heights[0]).toBeCloseTo(200, 0);
   expect(Math.min(...heights)).toBeCloseTo(0, 0);
 });
+
+test('an aircraft that is first heard on its way down came from higher up', () => {
+  const { state, motion, apply } = createTestFleet({ now: () => START });
+  const low = { id: 'low', baroAltitudeM: GROUND_M + 5, speedMps: 60, verticalRateMps: -5 };
+  apply(snapshot(START, [contact({ ...low, positionTimeMs: START })]));
+  const place = new Cartesian3();
+  const heights = [60_000, 30_000, 0].map((ms) => {
+    motion.displayPosition(state.fleet.get('low')!, place, START - ms);
+    return Math.round(Cartographic.fromCartesian(place).height - GROUND_M);
+  });
+  expect(heights).toEqual([305, 155, 5]);
+});

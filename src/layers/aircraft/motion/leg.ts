@@ -162,6 +162,13 @@ export class Leg {
     this.#vx = speedEast * this.#eastX + speedNorth * this.#northX;
     this.#vy = speedEast * this.#eastY + speedNorth * this.#northY;
     this.#vz = speedNorth * this.#northZ;
+    if (isBefore && !fix.isOnGround && (fix.climbMps ?? 0) < 0) {
+      // One that was first heard just above the runway came from higher up, not through the hills.
+      Cartesian3.multiplyByScalar(Cartesian3.cross(east, north, up), fix.climbMps!, up);
+      this.#vx += up.x;
+      this.#vy += up.y;
+      this.#vz += up.z;
+    }
     // Straight on would lead away from the round Earth.
     const bend = -0.5 * (fix.speedMps / EARTH_RADIUS_M) ** 2;
     this.#ax = this.#px * bend;
