@@ -13,6 +13,7 @@ import { cameraHorizonOccluder, cameraPoseSignature } from '../../../overlay/spr
 import type { Aircraft } from '../fleet/aircraft.ts';
 import type { FleetState } from '../fleet/fleetState.ts';
 import type { FleetMotion } from '../motion/fleetMotion.ts';
+import { wrapDeg180 } from '../motion/kinematics.ts';
 import type { CockpitContacts } from './cockpitContacts.ts';
 import { type FleetIcons, ICON_SIZE_PX } from './fleetIcons.ts';
 import type { FleetModels } from './fleetModels.ts';
@@ -157,7 +158,12 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
   function turnNose(aircraft: Aircraft, nowMs: number): void {
     const stepS = clamp((nowMs - aircraft.turnedAtMs) / 1000, FIRST_STEP_S, LONGEST_REST_MS / 1000);
     aircraft.turnedAtMs = nowMs;
-    directionOfCourse(aircraft.billboard.position, motion.turnDisplayCourse(aircraft, stepS), aircraft.ahead);
+    const formerDeg = aircraft.displayCourseDeg;
+    const courseDeg = motion.turnDisplayCourse(aircraft, stepS);
+    directionOfCourse(aircraft.billboard.position, courseDeg, aircraft.ahead);
+    const turnedDeg = Math.abs(wrapDeg180(courseDeg - (formerDeg ?? courseDeg)));
+    if (turnedDeg < UNSEEN_TURN_DEG) return;
+    aircraft.restsUntilMs = Math.min(aircraft.restsUntilMs, nowMs + (1000 * stepS * UNSEEN_TURN_DEG) / turnedDeg);
   }
 
   function moveClose(): void {
