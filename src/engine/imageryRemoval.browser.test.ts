@@ -1,29 +1,14 @@
-import {
-  Cartesian2,
-  CesiumWidget,
-  Event as EngineEvent,
-  ImageryLayer,
-  type ImageryProvider,
-  WebMercatorTilingScheme,
-} from '@cesium/engine';
+import { Cartesian2, CesiumWidget, ImageryLayer, WebMercatorTilingScheme } from '@cesium/engine';
 import { expect, test, vi } from 'vitest';
 import { mendImageryRemoval } from './imageryRemoval.ts';
+import { createTestImagery } from './testImagery.ts';
 
 /** A map in the usual projection, so that each picture is drawn anew for the globe. */
-function createMap(): ImageryProvider {
-  const tilingScheme = new WebMercatorTilingScheme();
-  const map = {
-    tilingScheme,
-    rectangle: tilingScheme.rectangle,
-    tileWidth: 256,
-    tileHeight: 256,
-    minimumLevel: 0,
-    maximumLevel: 3,
-    errorEvent: new EngineEvent(),
-    requestImage: async () => Object.assign(document.createElement('canvas'), { width: 256, height: 256 }),
-  };
-  return map as unknown as ImageryProvider;
-}
+const createMap = () =>
+  createTestImagery(
+    async () => Object.assign(document.createElement('canvas'), { width: 256, height: 256 }),
+    new WebMercatorTilingScheme(),
+  );
 
 test('a map can be taken away at any moment: clicks go on, and no picture is left behind', async () => {
   document.body.innerHTML = '<div style="width: 200px; height: 150px"></div>';

@@ -1,13 +1,7 @@
-import {
-  Cartesian3,
-  Event as EngineEvent,
-  GeographicTilingScheme,
-  type ImageryProvider,
-  type TilingScheme,
-  WebMercatorTilingScheme,
-} from '@cesium/engine';
+import { Cartesian3, WebMercatorTilingScheme } from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { createTestImagery } from '../../engine/testImagery.ts';
 import { createGlobeViewer } from '../viewer/globeViewer.ts';
 import { createBuiltInImagery } from './imageryProviders.ts';
 import { MapSourceController } from './mapSourceController.ts';
@@ -28,24 +22,6 @@ beforeAll(() => {
 });
 afterEach(() => controller.destroy());
 afterAll(() => viewer.destroy());
-
-/** Imagery whose tiles come, fail or stay away as told. */
-function createImagery(
-  tile: () => Promise<unknown> | undefined,
-  tilingScheme: TilingScheme = new GeographicTilingScheme(),
-) {
-  const provider = {
-    tilingScheme,
-    rectangle: tilingScheme.rectangle,
-    tileWidth: 256,
-    tileHeight: 256,
-    minimumLevel: 0,
-    maximumLevel: 3,
-    errorEvent: new EngineEvent(),
-    requestImage: tile,
-  };
-  return provider as unknown as ImageryProvider;
-}
 
 const picture = (color = 'black') => {
   const canvas = Object.assign(document.createElement('canvas'), { width: 256, height: 256 });
@@ -91,9 +67,9 @@ test('the former map stays until the new one has come, up to the pole', async ()
   const delivered = new Promise<void>((resolve) => {
     deliver = resolve;
   });
-  const former = createImagery(() => picture('blue'));
-  const slow = createImagery(() => delivered.then(() => picture('red')), new WebMercatorTilingScheme());
-  const silent = createImagery(() => new Promise(() => {}));
+  const former = createTestImagery(() => picture('blue'));
+  const slow = createTestImagery(() => delivered.then(() => picture('red')), new WebMercatorTilingScheme());
+  const silent = createTestImagery(() => new Promise(() => {}));
   control(
     Object.entries({ former, silent, slow }).map(([id, imagery]) => source(id, { imagery: async () => imagery })),
   );
@@ -121,7 +97,7 @@ function isRedder(): boolean {
 }
 
 test('the newest switch wins, and what was built is kept', async () => {
-  const [first, second] = [createImagery(picture), createImagery(picture)];
+  const [first, second] = [createTestImagery(picture), createTestImagery(picture)];
   const buildFirst = vi.fn(async () => first);
   const { ends, told } = control([source('a', { imagery: buildFirst }), source('b', { imagery: async () => second })]);
 
@@ -139,8 +115,8 @@ test('the newest switch wins, and what was built is kept', async () => {
 });
 
 test('falls back when imagery cannot be built, and when its tiles fail', async () => {
-  const good = createImagery(picture);
-  const failing = createImagery(() => Promise.reject(new Error('refused')));
+  const good = createTestImagery(picture);
+  const failing = createTestImagery(() => Promise.reject(new Error('refused')));
   const { errors, told } = control([
     source('unbuilt', {
       imagery: () => Promise.reject(new Error('no answer')),
@@ -174,7 +150,7 @@ test('a tile that gets lost is asked for again, and the map stays', async () => 
     busyUntil = performance.now() + 1_500;
     throw new Error('lost');
   };
-  const lossy = createImagery(() => {
+  const lossy = createTestImagery(() => {
     // As when too many other tiles are on their way.
     if (performance.now() < busyUntil) return undefined;
     return ++requests === 2 ? getLost() : picture();
@@ -198,7 +174,7 @@ test('there is a globe even when no host answers, and it returns to the stack th
     [
       source('slow', { imagery: () => new Promise(() => {}) }),
       source('dead', {
-        imagery: () => (alive ? Promise.resolve(createImagery(picture)) : Promise.reject(new Error('no answer'))),
+        imagery: () => (alive ? Promise.resolve(createTestImagery(picture)) : Promise.reject(new Error('no answer'))),
       }),
     ],
     { builtIn: true },
@@ -223,7 +199,7 @@ test('there is a globe even when no host answers, and it returns to the stack th
 });
 
 test('gives up on a host that falls silent while it is shown', async () => {
-  const silent = createImagery(() => Promise.reject(new Error('gone')));
+  const silent = createTestImagery(() => Promise.reject(new Error('gone')));
   const { errors, told } = control([source('silent', { imagery: async () => silent })], { builtIn: true });
   await controller.setStack('silent');
   await vi.waitFor(() => expect(told().at(-1)).toBe('error silent'), 20_000);
@@ -233,7 +209,7 @@ test('gives up on a host that falls silent while it is shown', async () => {
 
 test('returns to a stack whose tiles failed while its substitute was silent, too', async () => {
   let alive = false;
-  const picky = createImagery(() => (alive ? Promise.resolve(picture) : Promise.reject(new Error('gone'))));
+  const picky = createTestImagery(() => (alive ? Promise.resolve(picture) : Promise.reject(new Error('gone'))));
   control(
     [
       source('picky', {
@@ -258,7 +234,7 @@ test('returns to a stack whose tiles failed while its substitute was silent, too
 
 test('unavailable stacks change nothing; a destroyed controller does nothing', async () => {
   const { errors, told } = control([
-    source('a', { imagery: async () => createImagery(picture) }),
+    source('a', { imagery: async () => createTestImagery(picture) }),
     source('photoreal', { available: false, unavailableReason: 'Needs a key' }),
   ]);
   await controller.setStack('unheard-of');
