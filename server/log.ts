@@ -30,6 +30,8 @@ function describeCause(cause: unknown): string {
   // Mistakes in our own code throw these: then the place helps more than the words.
   const isMistake = [TypeError, ReferenceError, RangeError].includes(cause.constructor as typeof TypeError);
   if (isMistake && !cause.cause && cause.stack) return cause.stack;
-  const text = cause.message || cause.name;
+  // These quote what an outside service sent.
+  const quotes = cause.name === 'ValiError' || cause.name === 'SyntaxError';
+  const text = quotes ? cause.message.replace(/['"].*/s, '…') : cause.message || cause.name;
   return cause.cause === undefined ? text : `${text} (${describeCause(cause.cause)})`;
 }

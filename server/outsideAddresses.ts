@@ -41,7 +41,7 @@ export const OUTSIDE_ADDRESSES = {
   },
   adsbLol: { setting: 'ZLM_ADSB_LOL_URL', url: 'https://api.adsb.lol', title: 'adsb.lol', atOnce: 2 },
   adsbLolTraces: { setting: 'ZLM_ADSB_LOL_TRACES_URL', url: 'https://adsb.lol/data/traces', title: 'adsb.lol traces' },
-  adsbdb: { setting: 'ZLM_ADSBDB_URL', url: 'https://api.adsbdb.com/v0', title: 'adsbdb', atOnce: 4 },
+  adsbdb: { setting: 'ZLM_ADSBDB_URL', url: 'https://api.adsbdb.com/v0', title: 'adsbdb', atOnce: 4, spacingMs: 125 },
 } as const satisfies Record<string, OutsideService>;
 
 export type OutsideServiceName = keyof typeof OUTSIDE_ADDRESSES;

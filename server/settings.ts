@@ -98,7 +98,7 @@ function portNumber(text: string): number {
 }
 
 function address(text: string): string {
-  if (text && !(/^https?:\/\//.test(text) && URL.canParse(text))) throw new Error(`"${text}" is no http address.`);
+  if (text && !(/^(http|ws)s?:\/\//.test(text) && URL.canParse(text))) throw new Error(`"${text}" is no http address.`);
   return text.replace(/\/+$/, '');
 }
 

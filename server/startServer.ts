@@ -54,9 +54,13 @@ export async function startServer(
   const application = createApplication({ settings, feeds, services, pages: pages.pages, log });
 
   const listener = getRequestListener(
-    (request, bindings) => {
-      connections.set(request, bindings as HttpBindings);
-      return application.handle(request, { fromThisMachine: isLocal((bindings as HttpBindings).incoming.socket) });
+    async (request, bindings) => {
+      const { incoming, outgoing } = bindings as HttpBindings;
+      connections.set(request, { incoming, outgoing });
+      const response = await application.handle(request, { fromThisMachine: isLocal(incoming.socket) });
+      // Nobody would ever close the file or the camera's stream of a caller who has left already.
+      if (outgoing.destroyed) await response.body?.cancel().catch(() => {});
+      return response;
     },
     {
       overrideGlobalObjects: false,

@@ -52,7 +52,10 @@ const Aircraft = v.object({
   alt_geom: number,
   gs: number,
   track: number,
+  true_heading: number,
+  calc_track: number,
   baro_rate: number,
+  geom_rate: number,
   seen_pos: number,
   seen: number,
   category: text,
@@ -69,7 +72,11 @@ function readPicture(answer: UpstreamAnswer): ReadsbPicture {
   const aircraft = new Map<string, ReadsbAircraft>();
   for (const candidate of ac) {
     const row = v.safeParse(Aircraft, candidate);
-    if (row.success && !aircraft.has(row.output.hex)) aircraft.set(row.output.hex, row.output);
+    if (!row.success || aircraft.has(row.output.hex)) continue;
+    // On the ground most tell only where their nose points, and many in the air only the climb by satellite.
+    const { true_heading, calc_track, geom_rate, ...craft } = row.output;
+    const track = craft.track ?? true_heading ?? calc_track;
+    aircraft.set(craft.hex, { ...craft, track, baro_rate: craft.baro_rate ?? geom_rate });
   }
   return { takenAt: Math.min(now, answer.receivedAt), aircraft: [...aircraft.values()] };
 }

@@ -18,6 +18,7 @@ import { createOpenSky, type OpenSkyAuth } from './openSky.ts';
 /** Civil aircraft: the whole world from OpenSky or, when that refuses, those round the view from the aggregator. */
 export const flights: Feed = (services) => {
   const openSky = createOpenSky(services);
+  const written = new WeakMap<Flights, Blob>();
 
   async function getFlights(point: Point | null): Promise<FlightsAnswer> {
     const world = await openSky.getStates().catch((error: unknown) => asUpstreamError(error));
@@ -41,7 +42,9 @@ export const flights: Feed = (services) => {
         const isPlace = query.has('lat') || query.has('lon');
         const { flights, headers } = await getFlights(isPlace ? readPoint(query) : null);
         const ageMs = flights.time === null ? null : Math.max(0, services.now() - flights.time * 1000);
-        return Response.json(flights, {
+        const body = written.get(flights) ?? new Blob([JSON.stringify(flights)], { type: 'application/json' });
+        written.set(flights, body);
+        return new Response(body, {
           headers: { ...headers, ...(ageMs !== null && { 'x-feed-age-ms': `${ageMs}` }) },
         });
       },

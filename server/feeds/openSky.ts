@@ -1,7 +1,15 @@
 import { createHash } from 'node:crypto';
 import * as v from 'valibot';
 import type { Flights, FlightTrack, StateVector } from '../../contract/flights.ts';
-import { type Kept, MINUTE_MS, type Refusal, SECOND_MS, STALE_MS, type UpstreamAnswer } from '../upstream/upstream.ts';
+import {
+  DAY_MS,
+  type Kept,
+  MINUTE_MS,
+  type Refusal,
+  SECOND_MS,
+  STALE_MS,
+  type UpstreamAnswer,
+} from '../upstream/upstream.ts';
 import { UpstreamError } from '../upstream/upstreamError.ts';
 import type { FeedServices } from './feed.ts';
 
@@ -30,7 +38,8 @@ export function createOpenSky(services: FeedServices): OpenSky {
   const { settings, upstream } = services;
   const { OPENSKY_CLIENT_ID: id, OPENSKY_CLIENT_SECRET: secret } = settings.keys;
   const account = id && secret ? { id, secret } : undefined;
-  const name = account ? createHash('sha256').update(account.id).digest('hex').slice(0, 16) : 'anonymous';
+  // The secret counts too: what was held against a mistyped one must not hold against the right one.
+  const name = account ? createHash('sha256').update(`${id}:${secret}`).digest('hex').slice(0, 16) : 'anonymous';
   const refusals = createRefusals(services, `opensky refusals ${name}`);
   let login = 0;
 
@@ -125,7 +134,7 @@ function createRefusals({ records, now }: FeedServices, name: string) {
       const credits = Number(headers.get('x-rate-limit-retry-after-seconds')) * SECOND_MS;
       const pauseMs =
         status === 429
-          ? credits || retryAfterMs || 15 * MINUTE_MS
+          ? Math.min(credits, DAY_MS) || retryAfterMs || 15 * MINUTE_MS
           : status === 403 || (question === 'login' && status < 500)
             ? 15 * MINUTE_MS
             : 0;

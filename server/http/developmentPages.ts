@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { createServer } from 'vite';
 import type { Pages } from './application.ts';
+import { checkCaller } from './callers.ts';
 import { HttpError } from './httpError.ts';
 import { decodeSegment } from './router.ts';
 import { answerPage, isPagePath } from './staticFiles.ts';
@@ -24,7 +25,14 @@ export async function createDevelopmentPages({ folder, server, allowedHosts, con
     root: folder,
     appType: 'custom',
     clearScreen: false,
-    server: { middlewareMode: true, ws: { server }, cors: false, allowedHosts: [...allowedHosts] },
+    server: {
+      middlewareMode: true,
+      ws: { server },
+      cors: false,
+      allowedHosts: [...allowedHosts],
+      // Key files lie beside `.env`.
+      fs: { allow: ['index.html', 'src', 'contract', 'packs', 'node_modules'].map((name) => join(folder, name)) },
+    },
   });
 
   const pages: Pages = async (request, context) => {
@@ -33,6 +41,8 @@ export async function createDevelopmentPages({ folder, server, allowedHosts, con
       const html = await readFile(join(folder, 'index.html'), 'utf8');
       return answerPage(await bundler.transformIndexHtml(pathname, html), context);
     }
+    // The bundler's own commands, such as the one that starts the editor.
+    if (pathname.startsWith('/__')) checkCaller(request, new URL(request.url));
     // `.env`, logs and caches lie in the same folder; only the bundler's own cache may be read.
     const isHidden = pathname.split('/').some((raw) => /^\.(?!vite$)/.test(decodeSegment(raw) ?? '.'));
     const { incoming, outgoing } = connectionOf(request);

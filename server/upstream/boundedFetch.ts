@@ -29,10 +29,12 @@ export function createBoundedFetch({ userAgent, gateFor, fetchImpl, now, signal 
   async function call<T>(request: UpstreamRequest, use: (response: Response) => Promise<T>): Promise<T> {
     const gate = gateFor(request.url);
     const tooLate = () => new UpstreamError('timeout', `${gate.title} did not answer in time.`);
-    const deadline = createDeadline(request.timeLimitMs ?? DEFAULT_TIME_LIMIT_MS, tooLate, request.signal, signal);
+    const limitMs = request.timeLimitMs ?? DEFAULT_TIME_LIMIT_MS;
+    const deadline = createDeadline(limitMs, tooLate, request.signal, signal);
 
     const attempt = async (): Promise<T> => {
       const leave = await gate.enter(deadline.signal);
+      const startedAt = performance.now();
       try {
         const response = await deadline.race(follow(request, deadline.signal));
         checkStatus(response, request, gate);
@@ -41,7 +43,9 @@ export function createBoundedFetch({ userAgent, gateFor, fetchImpl, now, signal 
         return result;
       } catch (cause) {
         if (cause instanceof UpstreamError) {
-          gate.note(cause.fault === 'timeout' ? 'silent' : 'answered');
+          if (cause.fault !== 'timeout') gate.note('answered');
+          // A call that spent its time in our own queue says nothing about the service.
+          else if (performance.now() - startedAt > limitMs / 2) gate.note('silent');
           throw cause;
         }
         if (deadline.signal.aborted) throw deadline.signal.reason;
@@ -125,11 +129,16 @@ export function describeAnswer(answer: Omit<UpstreamAnswer, 'text' | 'json'>): U
 
 /** Leaves out cookies and whatever else concerns only the service and us. The body comes unpacked. */
 function handOn({ status, headers, body }: Response): Response {
-  const names = ['content-type', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
+  const names = ['content-range', 'accept-ranges', 'etag', 'last-modified'];
   if (!headers.has('content-encoding')) names.push('content-length');
   const kept = names.flatMap((name): [string, string][] => (headers.has(name) ? [[name, headers.get(name)!]] : []));
+  const type = headers.get('content-type') ?? '';
+  kept.push(['content-type', MEDIA.test(type) ? type : 'application/octet-stream']);
   return new Response(body, { status, headers: kept });
 }
+
+/** A stranger's HTML would run as our page, and any text would be read to its end to be packed. */
+const MEDIA = /^((video|audio)\/[\w.-]+|image\/(jpeg|png|webp)|application\/(vnd\.apple\.|x-)mpegurl)\s*(;[^,]*)?$/i;
 
 /** Counts decoded bytes, so that a small packed answer can't unfold without end. */
 async function readWithin(response: Response, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {

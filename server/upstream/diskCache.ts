@@ -56,13 +56,12 @@ export function createDiskCache({ folder, maxBytes = 1024 ** 3 }: DiskCacheOptio
   return {
     async read(key) {
       const name = fileName(key);
-      const known = await files();
-      const size = known.get(name);
-      if (size === undefined) return undefined;
+      const file = await readFile(join(folder, name)).catch(() => undefined);
+      if (!file) return undefined;
       try {
-        const answer = unpack(await readFile(join(folder, name)));
-        known.delete(name);
-        known.set(name, size);
+        const answer = unpack(file);
+        // Nobody waits for the list of all files: it can take seconds.
+        void files().then((known) => known.delete(name) && known.set(name, file.byteLength));
         return answer;
       } catch {
         await forget(name);

@@ -46,10 +46,16 @@ const MEMORY_FOR_FAILURES = 1024 ** 2;
 
 export function createKeeper({ maxBytes, now, signal }: KeeperOptions): Keeper {
   const copies = createMemoryCache<Copy>(maxBytes);
+  // Apart, or one playback of weather frames would push out every last good answer.
+  const pictures = createMemoryCache<Copy>(maxBytes);
+  const store = (key: string, copy: Copy) => (ArrayBuffer.isView(copy.value) ? pictures : copies).set(key, copy);
   const failures = createMemoryCache<{ error: UpstreamError; at: number }>(MEMORY_FOR_FAILURES);
   const underWay = new Map<string, Promise<Copy>>();
 
-  const find = <T>(key: string) => copies.get(key) as Copy<T> | undefined;
+  function find<T>(key: string): Copy<T> | undefined {
+    const [copy, picture] = [copies.get(key), pictures.get(key)];
+    return (copy && copy.confirmedAt >= (picture?.confirmedAt ?? 0) ? copy : picture) as Copy<T> | undefined;
+  }
   /** False for times ahead of the clock too, so that a clock set back makes nothing immortal. */
   const isWithin = (since: number, lengthMs: number) => now() >= since && now() - since < lengthMs;
 
@@ -77,7 +83,7 @@ export function createKeeper({ maxBytes, now, signal }: KeeperOptions): Keeper {
       .race(make(deadline.signal))
       .then(
         (copy) => {
-          if (freshMs > 0 || staleMs > 0) copies.set(key, copy);
+          if (freshMs > 0 || staleMs > 0) store(key, copy);
           return copy;
         },
         (cause) => {
@@ -117,7 +123,7 @@ export function createKeeper({ maxBytes, now, signal }: KeeperOptions): Keeper {
   return {
     keep,
     find,
-    add: (key, copy) => copies.set(key, copy),
-    getDiagnostics: () => ({ cachedEntries: copies.size, cachedBytes: copies.bytes }),
+    add: store,
+    getDiagnostics: () => ({ cachedEntries: copies.size + pictures.size, cachedBytes: copies.bytes + pictures.bytes }),
   };
 }

@@ -26,6 +26,7 @@ export function createMemoryCache<T>(maxBytes: number): MemoryCache<T> {
     set(key, value) {
       remove(key);
       const bytes = roughBytes(value) + 2 * key.length;
+      if (bytes > maxBytes) return; // it would push out everything else, and then go itself
       entries.set(key, { value, bytes });
       total += bytes;
       for (const oldest of entries.keys()) {

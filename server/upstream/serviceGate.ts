@@ -43,7 +43,8 @@ export function createServiceGate({
   let silentCalls = 0;
 
   function startNext(): void {
-    const [next] = waiting;
+    // A long queue holds mostly what its callers have given up, such as the tiles of an earlier view.
+    const next = [...waiting].at(waiting.size > atOnce && spacingMs === 0 ? -1 : 0);
     if (!next || timer || underWay >= atOnce) return;
     const waitMs = lastStart + spacingMs - performance.now();
     if (waitMs > 0) {

@@ -33,7 +33,7 @@ export class LayerRecord {
 
   /** On, at rest and here to stay: only then is it refreshed. */
   get isLive(): boolean {
-    return this.enabled && this.lifecycleState === 'enabled' && !this.destroying;
+    return this.initialized && this.enabled && this.lifecycleState === 'enabled' && !this.destroying;
   }
 
   get lifecycle(): LayerLifecycleState {

@@ -320,7 +320,7 @@ export class LayerVisibility {
     { phase, isOff, byLayer }: { phase: VisibilityPhase; isOff: boolean; byLayer: boolean },
   ): Promise<boolean> {
     const record = this.#record;
-    const wanted = this.#isNewest(intent) || this.#newest!.change.enabled;
+    const wanted = record.initialized && (this.#isNewest(intent) || this.#newest!.change.enabled);
     const enableError = wanted ? await this.#steps.tidy('enable', 'cancelled-disable cleanup') : null;
     const isBack = wanted && enableError === null;
     if (!isBack && (wanted || !isOff)) {
@@ -328,6 +328,7 @@ export class LayerVisibility {
     }
     record.enabled = isBack || !isOff;
     record.uncertain = !isBack && !isOff;
+    if (isBack) this.#refresh.arm();
     if (!record.enabled) this.#refresh.disarm();
     this.#settle(intent);
     if (enableError !== null || record.uncertain) return this.#fail(intent, 'cancel-disable-compensation', enableError);

@@ -18,6 +18,8 @@ const EVEN_ENOUGH_DEG = 3;
 /** Shares of the time between two fixes that an aircraft spends in the air when one of them is on the ground. */
 const SHORTEST_CLIMB = 0.2;
 const LONGEST_CLIMB = 0.75;
+/** Steeper reports are wrong, or don't last. */
+const STEEPEST_DESCENT_MPS = 15;
 
 const up = new Cartesian3();
 const east = new Cartesian3();
@@ -164,7 +166,7 @@ export class Leg {
     this.#vz = speedNorth * this.#northZ;
     if (isBefore && !fix.isOnGround && (fix.climbMps ?? 0) < 0) {
       // One that was first heard just above the runway came from higher up, not through the hills.
-      Cartesian3.multiplyByScalar(Cartesian3.cross(east, north, up), fix.climbMps!, up);
+      Cartesian3.multiplyByScalar(Cartesian3.cross(east, north, up), Math.max(fix.climbMps!, -STEEPEST_DESCENT_MPS), up);
       this.#vx += up.x;
       this.#vy += up.y;
       this.#vz += up.z;
