@@ -50,5 +50,10 @@ export default defineConfig({
   plugins: [fragments, iconFont(), engine],
   define: { CESIUM_BASE_URL: '"/engine/"' },
   server: { preTransformRequests: false },
-  build: { target: 'es2022', chunkSizeWarningLimit: 8000 },
+  build: {
+    target: 'es2022',
+    chunkSizeWarningLimit: 8000,
+    // The orbit library has a WebAssembly part that we don't use, and that no bundle can hold.
+    rolldownOptions: { external: [/^#wasm-/] },
+  },
 });

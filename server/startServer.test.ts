@@ -10,8 +10,8 @@ import { createLog } from './log.ts';
 import { readSettings } from './settings.ts';
 import { type RunningServer, startServer } from './startServer.ts';
 
-const MOST_BYTES = 1024 ** 2;
-const BOMB = gzipSync(new Uint8Array(16 * MOST_BYTES));
+const MAX_BYTES = 1024 ** 2;
+const BOMB = gzipSync(new Uint8Array(16 * MAX_BYTES));
 
 /** How an outside service can go wrong, by path. */
 const HOSTILE: Record<string, RequestListener> = {
@@ -48,7 +48,7 @@ beforeAll(async () => {
           url,
           freshMs: 0,
           timeLimitMs: 2000,
-          maxBytes: MOST_BYTES,
+          maxBytes: MAX_BYTES,
           read: (answer) => answer.json(),
         });
         return Response.json(value);

@@ -1,7 +1,7 @@
 import { KEY_NAMES, KeyStore } from './app/keys/keyStore.ts';
 import { installKeyHeaderInterceptor } from './app/keys/requestKeyInterceptor.ts';
 import { describeStartError } from './app/loadingScreen/startError.ts';
-import { createStandaloneApplication } from './app/start/standaloneApplication.ts';
+import { createStandaloneApplication } from './start/standaloneApplication.ts';
 import { createKeyDialog } from './ui/keyDialog/keyDialog.ts';
 import { wireFullscreenButton } from './ui/topBar/fullscreenButton.ts';
 

@@ -5,7 +5,7 @@ import { type Browser, type BrowserContextOptions, chromium, type Page } from 'p
 import { findBrowser } from '../scripts/browser.mjs';
 import { readSettings } from '../server/settings.ts';
 import { startServer } from '../server/startServer.ts';
-import type {} from '../src/app/start/toolsStage.ts';
+import type {} from '../src/start/toolsStage.ts';
 import { type RunningWorld, startWorld } from '../world/worldServer.ts';
 
 export interface Journey {

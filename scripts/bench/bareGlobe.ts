@@ -6,7 +6,7 @@ import {
   Terrain,
 } from '@cesium/engine';
 import '@cesium/engine/Source/Widget/CesiumWidget.css';
-import { flyInToStartView } from '../../src/app/start/startView.ts';
+import { flyInToStartView } from '../../src/start/startView.ts';
 
 // The floor for the page's start: the same engine, imagery, terrain and opening view with nothing around them.
 const addresses = new URLSearchParams(location.search);

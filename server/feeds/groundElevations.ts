@@ -30,9 +30,9 @@ interface Question {
   reject(reason: unknown): void;
 }
 
-const MOST_CELLS_IN_MEMORY = 500;
-const MOST_PLACES_IN_CELL = 5000;
-const MOST_PLACES_IN_CALL = 256;
+const MAX_CELLS_IN_MEMORY = 500;
+const MAX_PLACES_IN_CELL = 5000;
+const MAX_PLACES_IN_CALL = 256;
 const CALLS_AT_ONCE = 2;
 const TIME_LIMIT_MS = 20_000;
 
@@ -47,7 +47,7 @@ function createGroundElevations({ settings, upstream, records, now }: Services):
     const cell = cells.get(name) ?? records.read(name).then(readCell);
     cells.delete(name);
     cells.set(name, cell);
-    if (cells.size > MOST_CELLS_IN_MEMORY) cells.delete(cells.keys().next().value!);
+    if (cells.size > MAX_CELLS_IN_MEMORY) cells.delete(cells.keys().next().value!);
     return cell;
   }
 
@@ -65,7 +65,7 @@ function createGroundElevations({ settings, upstream, records, now }: Services):
   function callNext(): void {
     if (underWay >= CALLS_AT_ONCE || waiting.length === 0) return;
     underWay++;
-    void call(waiting.splice(0, MOST_PLACES_IN_CALL)).finally(() => {
+    void call(waiting.splice(0, MAX_PLACES_IN_CALL)).finally(() => {
       underWay--;
       callNext();
     });
@@ -83,7 +83,7 @@ function createGroundElevations({ settings, upstream, records, now }: Services):
       for (const [i, { key }] of asked.entries()) {
         const cell = await cellOf(key);
         cell.set(key, elevations[i]!);
-        if (cell.size > MOST_PLACES_IN_CELL) cell.delete(cell.keys().next().value!);
+        if (cell.size > MAX_PLACES_IN_CELL) cell.delete(cell.keys().next().value!);
         changed.set(cellName(key), cell);
       }
       for (const [name, cell] of changed) void records.write(name, [...cell]);

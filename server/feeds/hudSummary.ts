@@ -10,7 +10,7 @@ const MAX_BODY_BYTES = 64 * 1024;
 /** The page gives up after 5 s. */
 const TIME_LIMIT_MS = 4500;
 const MODEL = 'gpt-4.1-nano';
-const MOST_LETTERS = 160;
+const MAX_LETTERS = 160;
 
 const INSTRUCTIONS =
   'You write the summary line of a heads-up display over a live globe. The user message is JSON: names of places, ' +
@@ -87,7 +87,7 @@ function readLine(json: unknown): string {
   const text = parts.map((part) => (part.type === 'output_text' ? part.text : '')).join('');
   const line = text.replace(/[\s\p{Cc}]+/gu, ' ').trim();
   if (!line) throw new Error('no text');
-  return line.length > MOST_LETTERS ? `${line.slice(0, MOST_LETTERS - 1).trimEnd()}…` : line;
+  return line.length > MAX_LETTERS ? `${line.slice(0, MAX_LETTERS - 1).trimEnd()}…` : line;
 }
 
 /** The page drops a line that hides a troubled feed. */

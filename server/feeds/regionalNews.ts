@@ -10,7 +10,7 @@ export interface RegionalNews {
   readonly articles: Kept<readonly RegionalArticle[]>;
 }
 
-const MOST_ARTICLES = 10;
+const MAX_ARTICLES = 10;
 const KEEPING = { freshMs: 15 * MINUTE_MS, staleMs: STALE_MS.weather, failureMs: MINUTE_MS, timeLimitMs: 4000 };
 
 /** What was written about a place in the last day; the second source is asked when the first fails. */
@@ -76,7 +76,7 @@ function askGdelt({ settings, upstream }: Services, text: string) {
     query: `"${text}" sourcelang:english`,
     mode: 'artlist',
     format: 'json',
-    maxrecords: String(MOST_ARTICLES),
+    maxrecords: String(MAX_ARTICLES),
     timespan: '1d',
     sort: 'datedesc',
   });
@@ -113,4 +113,4 @@ const newestFirst = (articles: readonly (RegionalArticle | null)[]): RegionalArt
   articles
     .filter((article) => article !== null)
     .sort((a, b) => (a.publishedAt < b.publishedAt ? 1 : -1))
-    .slice(0, MOST_ARTICLES);
+    .slice(0, MAX_ARTICLES);

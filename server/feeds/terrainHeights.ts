@@ -6,7 +6,7 @@ import { SECOND_MS } from '../upstream/upstream.ts';
 import type { Feed } from './feed.ts';
 import { groundElevations } from './groundElevations.ts';
 
-const MOST_POINTS = 64;
+const MAX_POINTS = 64;
 
 /** How high the ground is, against the sea and against the ellipsoid that the globe is drawn on. */
 export const terrainHeights: Feed = (services) => [
@@ -32,8 +32,8 @@ function readPoints(text: string): Point[] {
     const [, lon, lat] = /^(-?\d{1,3}(?:\.\d+)?),(-?\d{1,2}(?:\.\d+)?)$/.exec(pair) ?? [];
     return { lat: Number(lat), lon: Number(lon) };
   });
-  if (points.length <= MOST_POINTS && points.every(isOnEarth)) return points;
-  throw new HttpError(400, `"points" must hold 1 to ${MOST_POINTS} places, written lon,lat;lon,lat.`);
+  if (points.length <= MAX_POINTS && points.every(isOnEarth)) return points;
+  throw new HttpError(400, `"points" must hold 1 to ${MAX_POINTS} places, written lon,lat;lon,lat.`);
 }
 
 const isOnEarth = ({ lat, lon }: Point) => Math.abs(lat) <= 90 && Math.abs(lon) <= 180;

@@ -7,7 +7,7 @@ import { UpstreamError } from './upstreamError.ts';
 
 export const DEFAULT_TIME_LIMIT_MS = 8 * SECOND_MS;
 const DEFAULT_MAX_BYTES = 16 * 1024 * 1024;
-const MOST_REDIRECTS = 5;
+const MAX_REDIRECTS = 5;
 const RETRY_DELAY_MS = SECOND_MS / 2;
 
 export interface BoundedFetchOptions {
@@ -71,7 +71,7 @@ export function createBoundedFetch({ userAgent, gateFor, fetchImpl, now, signal 
 
   async function follow(request: UpstreamRequest, signal: AbortSignal): Promise<Response> {
     let url = new URL(request.url);
-    for (let hop = 0; hop <= MOST_REDIRECTS; hop++) {
+    for (let hop = 0; hop <= MAX_REDIRECTS; hop++) {
       const response = await fetchImpl(url, {
         method: request.method ?? (request.body === undefined ? 'GET' : 'POST'),
         headers: { 'user-agent': userAgent, ...request.headers },

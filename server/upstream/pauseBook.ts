@@ -15,7 +15,7 @@ export interface Pause {
   readonly status?: number;
 }
 
-const SHORTEST_KEPT_MS = MINUTE_MS;
+const MIN_KEPT_MS = MINUTE_MS;
 
 export function createPauseBook(path: string): PauseBook {
   const pauses = readPauses(path);
@@ -23,7 +23,7 @@ export function createPauseBook(path: string): PauseBook {
   return {
     find: (service) => pauses[service],
     write(service, pause) {
-      if (pause.lengthMs < SHORTEST_KEPT_MS) return;
+      if (pause.lengthMs < MIN_KEPT_MS) return;
       pauses[service] = pause;
       const text = JSON.stringify(pauses);
       written = written.then(() => writeFileAtomically(path, text)).catch(() => {});

@@ -1,6 +1,6 @@
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 
-const MOST_LOGGED_REQUESTS = 16;
+const MAX_LOGGED_REQUESTS = 16;
 
 export interface RenderRequest {
   readonly reason: string;
@@ -58,7 +58,7 @@ export function governorRequestRender(reason = 'unspecified'): void {
   if (!scene) return;
   if (holds.size === 0) {
     requests.push({ reason, at: Date.now() });
-    if (requests.length > MOST_LOGGED_REQUESTS) requests.shift();
+    if (requests.length > MAX_LOGGED_REQUESTS) requests.shift();
   }
   scene.requestRender();
 }

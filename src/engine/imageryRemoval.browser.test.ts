@@ -1,7 +1,7 @@
 import { Cartesian2, CesiumWidget, ImageryLayer, WebMercatorTilingScheme } from '@cesium/engine';
 import { expect, test, vi } from 'vitest';
 import { mendImageryRemoval } from './imageryRemoval.ts';
-import { createTestImagery } from './testImagery.ts';
+import { createTestImagery } from './testing/testImagery.ts';
 
 /** A map in the usual projection, so that each picture is drawn anew for the globe. */
 const createMap = () =>

@@ -1,7 +1,7 @@
 import type { Event } from '@cesium/engine';
 
 /** After so many failures in a row a listener is taken off: it will not mend itself, and each failure costs a frame. */
-const MOST_FAILURES = 50;
+const MAX_FAILURES = 50;
 
 /**
  * Adds a listener to one of the scene's events and returns its removal.
@@ -20,8 +20,8 @@ export function listenToScene<Arguments extends unknown[]>(
     } catch (error) {
       failures += 1;
       if (failures === 1) console.error(`[Scene] ${name} failed:`, error);
-      if (failures === MOST_FAILURES) {
-        console.error(`[Scene] ${name} failed ${MOST_FAILURES} times in a row and was switched off.`);
+      if (failures === MAX_FAILURES) {
+        console.error(`[Scene] ${name} failed ${MAX_FAILURES} times in a row and was switched off.`);
         remove();
       }
     }

@@ -10,7 +10,7 @@ export const TILE_LIMIT_MS = 12_000;
 const ROOT_PAUSE_MS = 3_000;
 const SECOND_TRY_MS = 1_000;
 /** As long as a host has not proved itself, it gets no more connections than this. */
-const MOST_ON_TRIAL = 4;
+const MAX_ON_TRIAL = 4;
 
 interface Host {
   waiting: number;
@@ -83,7 +83,7 @@ function limit<Tile>(provider: object, ask: TileRequest<Tile>, limitMs: number):
   hosts.set(provider, host);
   return (x, y, level, request) => {
     // The engine takes "nothing" for "not now" and asks again.
-    if ((!host.proven || host.failuresInARow > 0) && host.waiting >= MOST_ON_TRIAL) return undefined;
+    if ((!host.proven || host.failuresInARow > 0) && host.waiting >= MAX_ON_TRIAL) return undefined;
     const tile = ask.call(provider, x, y, level, request);
     if (!tile) return undefined;
     host.waiting += 1;

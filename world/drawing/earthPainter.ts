@@ -6,7 +6,7 @@ import type { Answer, Question, TaskName, Tasks } from './earthWorker.ts';
 /** The pictures that can be had of a tile. */
 export type Picture = Exclude<TaskName, 'heights' | 'mapElementsIn' | 'citiesAt'>;
 
-const MOST_BYTES = 64 * 2 ** 20;
+const MAX_BYTES = 64 * 2 ** 20;
 const cache = new Map<string, Promise<Uint8Array<ArrayBuffer>>>();
 let cachedBytes = 0;
 
@@ -32,14 +32,14 @@ export function pictureOfEarth(picture: Picture, tile: TileId): Promise<Uint8Arr
 
 async function dropOldest(): Promise<void> {
   for (const [key, bytes] of cache) {
-    if (cachedBytes <= MOST_BYTES) return;
+    if (cachedBytes <= MAX_BYTES) return;
     cache.delete(key);
     cachedBytes -= (await bytes).length;
   }
 }
 
 /** Whoever knows the Earth works beside the main thread, since a view needs some hundred pictures at once. */
-const MOST_WORKERS = Math.min(4, Math.max(1, availableParallelism() - 2));
+const MAX_WORKERS = Math.min(4, Math.max(1, availableParallelism() - 2));
 
 /** Node runs no TypeScript in a worker unless told to, not even when the program itself was started with a loader. */
 const START = `import(${JSON.stringify(import.meta.resolve('tsx/esm/api'))}).then(({ tsImport }) =>
@@ -63,7 +63,7 @@ export function askEarth<Name extends TaskName>(
     undefined,
   );
   // A new helper takes seconds to learn the Earth; it pays only for a crowd.
-  const helper = !least || (least.waiting.size > 3 && helpers.length < MOST_WORKERS) ? startHelper() : least;
+  const helper = !least || (least.waiting.size > 3 && helpers.length < MAX_WORKERS) ? startHelper() : least;
   const question: Question = { id: ++lastId, task, argument };
   return new Promise((resolve, reject) => {
     helper.waiting.set(question.id, { resolve: resolve as (value: unknown) => void, reject });

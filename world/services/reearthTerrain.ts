@@ -2,7 +2,7 @@ import { askEarth, pictureOfEarth } from '../drawing/earthPainter.ts';
 import type { WorldService } from '../service.ts';
 
 const FINEST = 13;
-const MOST_POINTS = 256;
+const MAX_POINTS = 256;
 const MESH = '/cesium-mesh/ellipsoid';
 
 /** Re:Earth's terrain host: meshes for the globe, and heights of single points. */
@@ -47,8 +47,8 @@ async function heights(points: string): Promise<Response> {
     const [lon = Number.NaN, lat = Number.NaN] = point.split(',').map(Number);
     return { lon, lat };
   });
-  if (places.length > MOST_POINTS || !places.every(({ lon, lat }) => Math.abs(lon) <= 180 && Math.abs(lat) <= 90)) {
-    return Response.json({ error: `points must be 1 to ${MOST_POINTS} pairs: lon,lat;lon,lat` }, { status: 400 });
+  if (places.length > MAX_POINTS || !places.every(({ lon, lat }) => Math.abs(lon) <= 180 && Math.abs(lat) <= 90)) {
+    return Response.json({ error: `points must be 1 to ${MAX_POINTS} pairs: lon,lat;lon,lat` }, { status: 400 });
   }
   const ground = await askEarth('heights', places);
   const results = places.map(({ lon, lat }, i) => {

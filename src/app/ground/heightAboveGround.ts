@@ -4,7 +4,7 @@ import type { TerrainHeights } from './terrainHeights.ts';
 const ASK_LIMIT_MS = 1500;
 /** Maps disagree by so much on how high the ground is, so that a camera this far below may still stand on it. */
 const TOLERANCE_M = 50;
-const LEAST_CLEARANCE_M = 100;
+const MIN_CLEARANCE_M = 100;
 
 /**
  * The height from which to show a place, in metres above the ellipsoid. People and tools that write a view by hand think
@@ -18,5 +18,5 @@ export async function heightAboveGround(
   const [ground] = await answer.catch(() => []);
   const groundM = ground?.ellipsoid ?? null;
   if (groundM === null || heightM >= groundM - TOLERANCE_M) return heightM;
-  return groundM + Math.max(heightM, LEAST_CLEARANCE_M);
+  return groundM + Math.max(heightM, MIN_CLEARANCE_M);
 }

@@ -1,6 +1,6 @@
 import { safeStorage } from '../../lib/storage.ts';
 import { clientEnvironment } from '../clientEnvironment.ts';
-import { type KeyTestResult, testProviderKey } from './keyTests.ts';
+import { type KeyTestResult, testProviderKey } from './keyChecks.ts';
 
 /** The provider keys that the page can keep, by the names that they also bear in the server's environment. */
 export const KEY_NAMES = Object.freeze({

@@ -1,8 +1,8 @@
 import { Cartesian3, WebMercatorTilingScheme } from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { createTestImagery } from '../../engine/testImagery.ts';
-import { createGlobeViewer } from '../viewer/globeViewer.ts';
+import { createTestImagery } from '../../engine/testing/testImagery.ts';
+import { createGlobeViewer } from '../viewer/createViewer.ts';
 import { createBuiltInImagery } from './imageryProviders.ts';
 import { MapSourceController } from './mapSourceController.ts';
 import type { MapSource } from './mapSources.ts';

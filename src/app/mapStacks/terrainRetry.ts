@@ -10,7 +10,7 @@ export const TERRAIN_RETRY_JITTER_MS = 1_500;
 export const REQUEST_STATE_CANCELLED = 4;
 
 /** A tile waits again when others were throttled meanwhile, but not for ever. */
-const MOST_WAITS = 32;
+const MAX_WAITS = 32;
 
 type FailedRequest = Pick<Resource, 'request'>;
 type FailedAnswer = Pick<RequestErrorEvent, 'statusCode' | 'responseHeaders'>;
@@ -66,7 +66,7 @@ export function createTerrainRetry({
 
     const jitterMs = random() * TERRAIN_RETRY_JITTER_MS;
     const latest = startedAt + TERRAIN_RETRY_MAX_DELAY_MS + TERRAIN_RETRY_JITTER_MS;
-    for (let waits = 0; waits < MOST_WAITS; waits++) {
+    for (let waits = 0; waits < MAX_WAITS; waits++) {
       const leftMs = Math.min(windowEnd + jitterMs, latest) - now();
       if (leftMs <= 0) break;
       await wait(leftMs);

@@ -7,7 +7,7 @@ export const TILES_TOKEN_REFRESH_MARGIN_MS = 60_000;
  * Every refused tile asks for a new token. When new ones are refused as well, or expire at once, tiles and token
  * service would keep each other busy for ever.
  */
-const MOST_FETCHES = 5;
+const MAX_FETCHES = 5;
 const FETCHES_WITHIN_MS = 5 * 60_000;
 
 export interface TilesToken {
@@ -58,7 +58,7 @@ export function createTilesTokenClient({
       }
       if (!pending) {
         fetchedAt = fetchedAt.filter((time) => now() - time < FETCHES_WITHIN_MS);
-        if (fetchedAt.length >= MOST_FETCHES) return null;
+        if (fetchedAt.length >= MAX_FETCHES) return null;
         fetchedAt.push(now());
         pending = fetchToken().then((token) => {
           cached = token;

@@ -11,7 +11,7 @@ import type { LatLon } from './requestServices.ts';
 export { flatDistanceM, type LonLat };
 
 const SIMPLE_RING_POINTS = 24;
-const MOST_RING_POINTS = 4000;
+const MAX_RING_POINTS = 4000;
 const WAYS_TOUCH_M = 2;
 
 /** Measured on a plane, which is good enough for anything up to a city. */
@@ -104,7 +104,7 @@ export function bufferLine(line: readonly LonLat[], halfWidthM: number): LonLat[
 /** Fewer points, none of them farther from the old outline than the tolerance. */
 export function simplifyLonLatRing(ring: readonly LonLat[], toleranceM: number): readonly LonLat[] {
   if (ring.length <= SIMPLE_RING_POINTS) return ring;
-  const stride = Math.ceil(ring.length / MOST_RING_POINTS);
+  const stride = Math.ceil(ring.length / MAX_RING_POINTS);
   const points = ring.filter((_, index) => index % stride === 0 || index === ring.length - 1);
   const tolerance = toleranceM / (METRES_PER_DEGREE * Math.cos(radians(points[0]![1])));
 

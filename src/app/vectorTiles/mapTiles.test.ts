@@ -8,7 +8,7 @@ import {
   type NameRecord,
   osmElementRef,
 } from './militaryAreas.ts';
-import { encodeTestTile, type TestFeature } from './testTile.ts';
+import { encodeTestTile, type TestFeature } from './testing/testTile.ts';
 import { tileBounds } from './tileMaths.ts';
 
 const [Z, X, Y] = [12, 2200, 1400];

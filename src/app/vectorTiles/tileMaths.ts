@@ -16,7 +16,7 @@ export interface Bounds {
 }
 
 /** What a clip leaves of a road is too short to be drawn. */
-const SHORTEST_PIECE_M = 12;
+const MIN_PIECE_M = 12;
 
 export function tileBounds(z: number, x: number, y: number): Bounds {
   const count = 2 ** z;
@@ -72,7 +72,7 @@ export function clipPolylineToBounds(line: readonly LonLat[], bounds: Bounds): L
     }
     piece.push(part[1]);
   }
-  return pieces.filter((points) => lengthM(points) >= SHORTEST_PIECE_M);
+  return pieces.filter((points) => lengthM(points) >= MIN_PIECE_M);
 }
 
 /** The part of a segment between the four sides, which each narrow it from one end. */

@@ -3,10 +3,10 @@ import { type SafeStorage, safeStorage } from '../../lib/storage.ts';
 import './contextRecovery.css';
 
 const RELOADS_KEY = 'zlm:context-reloads:v1';
-const MOST_RELOADS = 3;
+const MAX_RELOADS = 3;
 const WITHIN_MS = 10 * 60_000;
 /** Drivers mostly come back within a second; some never say so. */
-const LONGEST_WAIT_MS = 5_000;
+const MAX_WAIT_MS = 5_000;
 
 export interface ContextRecoveryOptions {
   reload?: () => void;
@@ -39,7 +39,7 @@ export function installContextRecovery(
     }
     message = showMessage(container, { text: 'The graphics were interrupted. Bringing the globe back…' });
     canvas.addEventListener('webglcontextrestored', reloadWhenSeen, { once: true, signal });
-    timer = setTimeout(reloadWhenSeen, LONGEST_WAIT_MS);
+    timer = setTimeout(reloadWhenSeen, MAX_WAIT_MS);
   };
 
   /** A hidden page might lose the new context as well. */
@@ -64,7 +64,7 @@ export function installContextRecovery(
   };
   /** Without storage nothing could end a chain of reloads. */
   const mayReload = () =>
-    recentReloads().length < MOST_RELOADS && storage.write(RELOADS_KEY, JSON.stringify(recentReloads()));
+    recentReloads().length < MAX_RELOADS && storage.write(RELOADS_KEY, JSON.stringify(recentReloads()));
 
   canvas.addEventListener('webglcontextlost', lost, { signal });
   return () => {

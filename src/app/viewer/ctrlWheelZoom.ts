@@ -2,7 +2,7 @@ import { CameraEventType, KeyboardEventModifier } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 const BOOST = 8;
-const MOST_PIXELS = 120;
+const MAX_PIXELS = 120;
 
 export interface CtrlWheelZoomOptions {
   createWheelEvent?: (type: string, init: WheelEventInit) => WheelEvent;
@@ -40,7 +40,7 @@ export function installCtrlWheelZoom(
     try {
       stronger = createWheelEvent('wheel', {
         deltaX,
-        deltaY: Math.sign(deltaY) * Math.min(Math.abs(deltaY) * BOOST, MOST_PIXELS),
+        deltaY: Math.sign(deltaY) * Math.min(Math.abs(deltaY) * BOOST, MAX_PIXELS),
         deltaZ,
         deltaMode,
         screenX,

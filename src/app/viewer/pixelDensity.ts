@@ -1,13 +1,13 @@
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 /** As many as a laptop's dense screen has. Beyond that, sharper pictures cost more frames than they are worth. */
-const MOST_PIXELS = 6_000_000;
+const MAX_PIXELS = 6_000_000;
 
 /**
  * Draws the globe at the screen's own density, also after the window has moved to another screen or the page was
  * zoomed, within a bounded number of pixels. Returns the removal.
  */
-export function installPixelDensity(viewer: GlobeViewer, { mostPixels = MOST_PIXELS } = {}): () => void {
+export function installPixelDensity(viewer: GlobeViewer, { mostPixels = MAX_PIXELS } = {}): () => void {
   const removal = new AbortController();
   viewer.useBrowserRecommendedResolution = false;
 

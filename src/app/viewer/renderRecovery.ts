@@ -4,7 +4,7 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listSceneParts, removeUnplaceable, type ScenePart } from '../../engine/sceneParts.ts';
 
 const FIRST_PAUSE_MS = 500;
-const LONGEST_PAUSE_MS = 10_000;
+const MAX_PAUSE_MS = 10_000;
 
 export interface RenderRecoveryDiagnostics {
   failures: number;
@@ -85,7 +85,7 @@ export function installRenderRecovery(viewer: GlobeViewer): void {
       if (!reported) console.error('[Scene] The globe cannot be drawn, and nothing on it explains why.', error);
       reported = true;
       nextFrameAt = nextSearchAt = endedAt + pauseMs;
-      pauseMs = Math.min(LONGEST_PAUSE_MS, pauseMs * 2);
+      pauseMs = Math.min(MAX_PAUSE_MS, pauseMs * 2);
     }
   }
 

@@ -23,31 +23,31 @@ test('the newest move wins the camera', () => {
   const handoffs: number[] = [];
   coordinator.subscribeCameraHandoff(({ state }) => handoffs.push(state.generation));
 
-  const first = coordinator._beginDeferredNavigation();
-  const second = coordinator._beginDeferredNavigation();
+  const first = coordinator.beginDeferredNavigation();
+  const second = coordinator.beginDeferredNavigation();
   expect(viewer.trackedEntity).toBeDefined(); // the answer may never come
-  expect([coordinator._reassertNavigationHandoff(first), clearLocation.mock.calls.length]).toEqual([false, 0]);
-  expect(coordinator._reassertNavigationHandoff(second)).toBe(true);
+  expect([coordinator.reassertNavigationHandoff(first), clearLocation.mock.calls.length]).toEqual([false, 0]);
+  expect(coordinator.reassertNavigationHandoff(second)).toBe(true);
   expect(viewer.trackedEntity).toBeUndefined();
   expect(camera.cancelFlight).toHaveBeenCalledOnce();
 
-  expect(coordinator._runExplicitNavigation('camera', (generation) => `flying ${generation}`)).toBe('flying 3');
-  expect(coordinator._reassertNavigationHandoff(second)).toBe(false);
+  expect(coordinator.runExplicitNavigation('camera', (generation) => `flying ${generation}`)).toBe('flying 3');
+  expect(coordinator.reassertNavigationHandoff(second)).toBe(false);
   expect(handoffs).toEqual([1, 2, 3]);
 });
 
 test('the cockpit keeps the camera, and says so', () => {
   const { coordinator, showToast } = setUp({ isCockpitActive: () => true });
   const navigate = vi.fn();
-  expect(coordinator._runExplicitNavigation('camera', navigate)).toBe(false);
-  expect(coordinator._beginDeferredNavigation()).toBe(false);
-  expect(coordinator._reassertNavigationHandoff(0)).toBe(false);
+  expect(coordinator.runExplicitNavigation('camera', navigate)).toBe(false);
+  expect(coordinator.beginDeferredNavigation()).toBe(false);
+  expect(coordinator.reassertNavigationHandoff(0)).toBe(false);
   expect(showToast.mock.calls).toEqual([
     ['Exit cockpit to fly to a camera'],
     ['Exit cockpit to fly to a location'],
     ['Exit cockpit to fly to a location'],
   ]);
-  expect([navigate.mock.calls.length, coordinator._navigationGeneration]).toEqual([0, 0]);
+  expect([navigate.mock.calls.length, coordinator.navigationGeneration]).toEqual([0, 0]);
 });
 
 test('every layer lets go, even when another fails to', () => {
@@ -71,10 +71,10 @@ test('every layer lets go, even when another fails to', () => {
     tracking: { ...tracking, militaryAwarenessLayer: globalContext },
   });
 
-  expect(coordinator._releaseFollowCamera()).toBe(true);
+  expect(coordinator.releaseFollowCamera()).toBe(true);
   expect(flights.stopTracking).not.toHaveBeenCalled(); // Global Context did it
   globalContext.releaseCameraOwnership.mockImplementation(fail);
-  expect(coordinator._releaseFollowCamera()).toBe(false);
+  expect(coordinator.releaseFollowCamera()).toBe(false);
   for (const layer of [flights, military, satellites]) {
     expect(layer.stopTracking).toHaveBeenLastCalledWith({ origin: 'tool' });
   }
@@ -90,16 +90,16 @@ test('a move forgets the follows that never began, unless a shared one was just 
     satellitesLayer: { getTrackedInfo: () => null, cancelPendingTrackingRestore },
   };
   const { coordinator, setLayerParams } = setUp({ tracking, cancelShareSelection });
-  coordinator._stampNavigation({ cancelPendingSelection: false });
+  coordinator.stampNavigation({ cancelPendingSelection: false });
   expect(cancelPendingTrackingRestore).not.toHaveBeenCalled();
-  coordinator._stampNavigation();
+  coordinator.stampNavigation();
   expect(cancelPendingTrackingRestore).toHaveBeenCalledTimes(2);
   expect(setLayerParams.mock.calls).toEqual([
     ['military', { selectedMilitaryTrackingId: null }, { origin: 'tool' }],
     ['satellites', { selectedSatTrackingId: null }, { origin: 'tool' }],
   ]);
   cancelShareSelection.mockReturnValue(true);
-  coordinator._stampNavigation();
+  coordinator.stampNavigation();
   expect(setLayerParams).toHaveBeenCalledTimes(2);
 });
 
@@ -113,12 +113,12 @@ test('a turn of the camera keeps what it follows', () => {
 
 test('after its end nobody flies any more', () => {
   const { coordinator, showToast } = setUp();
-  const waiting = coordinator._beginDeferredNavigation();
+  const waiting = coordinator.beginDeferredNavigation();
   const handoff = vi.fn();
   coordinator.subscribeCameraHandoff(handoff);
   coordinator.destroy();
   expect(handoff).toHaveBeenCalledOnce();
-  expect(coordinator._reassertNavigationHandoff(waiting)).toBe(false);
-  expect(coordinator._runExplicitNavigation('camera', () => true)).toBe(false);
+  expect(coordinator.reassertNavigationHandoff(waiting)).toBe(false);
+  expect(coordinator.runExplicitNavigation('camera', () => true)).toBe(false);
   expect(showToast).not.toHaveBeenCalled();
 });

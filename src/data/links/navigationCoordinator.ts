@@ -67,13 +67,13 @@ export interface ReleaseOptions {
  * generation it was given before it touches the camera.
  */
 export class NavigationCoordinator {
-  _navigationGeneration = 0;
+  navigationGeneration = 0;
   /** The search that the search box shows as running. */
-  _activeLocationSearchGeneration: number | null = null;
+  activeLocationSearchGeneration: number | null = null;
 
   readonly #options: NavigationCoordinatorOptions;
   readonly #tracking: TrackingLayers;
-  readonly #cameraHandoffs = createProductState(() => ({ generation: this._navigationGeneration }));
+  readonly #cameraHandoffs = createProductState(() => ({ generation: this.navigationGeneration }));
   #disposed = false;
 
   constructor(options: NavigationCoordinatorOptions) {
@@ -82,23 +82,23 @@ export class NavigationCoordinator {
   }
 
   /** Takes the camera, so that older moves and pending restores stand down. */
-  _stampNavigation({ cancelPendingSelection = true, clearSearchedLocation = true }: StampOptions = {}): number {
+  stampNavigation({ cancelPendingSelection = true, clearSearchedLocation = true }: StampOptions = {}): number {
     const { viewer, cancelClearanceLift, cancelOrientation, clearLocation } = this.#options;
     cancelClearanceLift?.(viewer);
     cancelOrientation?.();
-    this._navigationGeneration += 1;
-    const generation = this._navigationGeneration;
+    this.navigationGeneration += 1;
+    const generation = this.navigationGeneration;
     this.#cameraHandoffs.publish();
     if (clearSearchedLocation) clearLocation?.();
     if (cancelPendingSelection) this.#cancelPendingSelection();
-    if (this._activeLocationSearchGeneration !== null) {
-      this._settleLocationSearchUi(this._activeLocationSearchGeneration);
+    if (this.activeLocationSearchGeneration !== null) {
+      this.settleLocationSearchUi(this.activeLocationSearchGeneration);
     }
     return generation;
   }
 
   /** Frees the camera from every layer and motion; true when Global Context had a subject. */
-  _releaseFollowCamera({
+  releaseFollowCamera({
     preserveVesselSelection = true,
     preserveCameraFlight = false,
     trackingOrigin: origin = 'tool',
@@ -126,7 +126,7 @@ export class NavigationCoordinator {
   }
 
   /** Runs a move that the user ordered; false when refused. The noun names its target in the refusal. */
-  _runExplicitNavigation<T>(
+  runExplicitNavigation<T>(
     noun: string | undefined,
     navigate: (generation: number) => T,
     releaseOptions?: ReleaseOptions,
@@ -134,8 +134,8 @@ export class NavigationCoordinator {
     return runExplicitNavigation({
       ...this.#guard(),
       noun,
-      stamp: () => this._stampNavigation(),
-      release: () => this._releaseFollowCamera(releaseOptions),
+      stamp: () => this.stampNavigation(),
+      release: () => this.releaseFollowCamera(releaseOptions),
       navigate,
     });
   }
@@ -146,7 +146,7 @@ export class NavigationCoordinator {
     return runExplicitNavigation({
       ...this.#guard(),
       noun,
-      stamp: () => this._stampNavigation({ cancelPendingSelection: false, clearSearchedLocation: false }),
+      stamp: () => this.stampNavigation({ cancelPendingSelection: false, clearSearchedLocation: false }),
       release: () => {
         interruptCameraMotion?.('camera-orientation');
         stopOrbit?.();
@@ -157,31 +157,31 @@ export class NavigationCoordinator {
   }
 
   /** The ticket of a move that must wait for an answer; false when refused. */
-  _beginDeferredNavigation(
+  beginDeferredNavigation(
     noun = 'location',
     { cancelPendingSelection = true }: Pick<StampOptions, 'cancelPendingSelection'> = {},
   ): number | false {
-    const stamp = () => this._stampNavigation({ cancelPendingSelection, clearSearchedLocation: false });
+    const stamp = () => this.stampNavigation({ cancelPendingSelection, clearSearchedLocation: false });
     return beginDeferredNavigation({ ...this.#guard(), noun, stamp });
   }
 
   /** Whether the move with this ticket may happen now; if so, the camera is free. */
-  _reassertNavigationHandoff(generation: unknown): boolean {
+  reassertNavigationHandoff(generation: unknown): boolean {
     return reassertNavigationHandoff({
       ...this.#guard(),
       generation,
-      currentGeneration: this._navigationGeneration,
+      currentGeneration: this.navigationGeneration,
       release: () => {
         this.#options.clearLocation?.();
-        this._releaseFollowCamera();
+        this.releaseFollowCamera();
       },
     });
   }
 
   /** Resets the search box when it shows this search. */
-  _settleLocationSearchUi(generation: number): void {
-    if (generation !== this._activeLocationSearchGeneration) return;
-    this._activeLocationSearchGeneration = null;
+  settleLocationSearchUi(generation: number): void {
+    if (generation !== this.activeLocationSearchGeneration) return;
+    this.activeLocationSearchGeneration = null;
     const { searchInput } = this.#options;
     if (!searchInput) return;
     searchInput.classList.remove('searching', 'expanded');
@@ -205,7 +205,7 @@ export class NavigationCoordinator {
 
   destroy(): void {
     this.stop();
-    this._stampNavigation();
+    this.stampNavigation();
   }
 
   #guard() {

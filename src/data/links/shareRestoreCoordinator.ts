@@ -22,7 +22,7 @@ export interface ShareRestoreCoordinatorOptions {
   /** Shows a notice on the status line: an error for a few seconds, unless the options say otherwise. */
   readonly showStatus?: (label: string, options?: StatusOptions) => void;
   /** Whoever holds the notice that is shown now. */
-  readonly feedback?: { _globalStatusNotice?: { readonly state?: string } | null };
+  readonly feedback?: { globalStatusNotice?: { readonly state?: string } | null };
   readonly updateFeedback?: () => void;
   /** For the layer state: storage and clock. */
   readonly layerState?: Pick<LayerStateCoordinatorOptions, 'storage' | 'now' | 'setTimer' | 'clearTimer'>;
@@ -80,11 +80,11 @@ export class ShareRestoreCoordinator {
   }
 
   /** The page was opened with a view that is being restored. */
-  get _hasShareState(): boolean {
+  get hasShareState(): boolean {
     return this.#hasShareState;
   }
 
-  get _initialShareState(): InitialShareState | null {
+  get initialShareState(): InitialShareState | null {
     return this.#shareState;
   }
 
@@ -108,7 +108,7 @@ export class ShareRestoreCoordinator {
     this.#restorePromise = new Promise((resolve) => {
       this.#resolveRestore = resolve;
     });
-    this.#navigationGeneration = navigation._beginDeferredNavigation('shared view', { cancelPendingSelection: false });
+    this.#navigationGeneration = navigation.beginDeferredNavigation('shared view', { cancelPendingSelection: false });
     this.#lifetime.timeout(() => this.#apply(), APPLY_DELAY_MS);
     for (const type of ['pointerdown', 'wheel'] as const) {
       this.#lifetime.listen(viewer.canvas, type, () => this.#onGesture(), { passive: true });
@@ -169,7 +169,7 @@ export class ShareRestoreCoordinator {
     const links = this.#links!;
     const navigationToken = this.#navigationGeneration;
     try {
-      const applyCamera = navigationToken !== false && navigation._reassertNavigationHandoff(navigationToken);
+      const applyCamera = navigationToken !== false && navigation.reassertNavigationHandoff(navigationToken);
       const share = await links.applyState(this.#shareState, { applyCamera, navigationToken });
       const layers = (await this.#layerState?.restorePromise) ?? [];
       const tracking =
@@ -201,8 +201,8 @@ export class ShareRestoreCoordinator {
   #onGesture(): void {
     const { navigation } = this.#options;
     // Once the user has the camera, further gestures must not end what they started meanwhile.
-    if (!this.#resolveRestore || navigation._navigationGeneration !== this.#navigationGeneration) return;
-    stampInitialShareGesture((options) => navigation._stampNavigation(options));
+    if (!this.#resolveRestore || navigation.navigationGeneration !== this.#navigationGeneration) return;
+    stampInitialShareGesture((options) => navigation.stampNavigation(options));
     this.#links?.cancelCameraFlight();
   }
 
@@ -225,8 +225,8 @@ export class ShareRestoreCoordinator {
     }
     if (key === this.#acquiringKey) {
       this.#acquiringKey = null;
-      if (feedback?._globalStatusNotice?.state === 'acquiring') {
-        feedback._globalStatusNotice = null;
+      if (feedback?.globalStatusNotice?.state === 'acquiring') {
+        feedback.globalStatusNotice = null;
         updateFeedback?.();
       }
     }

@@ -1,6 +1,6 @@
 import { Cartesian3, Math as EngineMath } from '@cesium/engine';
 import { afterEach, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/globeViewer.ts';
+import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import type { SafeStorage } from '../../lib/storage.ts';
 import type { LayerParams } from '../dataLayer.ts';
 import { LAYER_STATE_REGISTRY } from '../layerState/registry.ts';
@@ -49,7 +49,7 @@ function openPage(
     layerState: { storage, ...options.layerState },
   });
   const links = new ShareLinkManager(viewer, {
-    isNavigationCurrent: (token) => token === navigation._navigationGeneration,
+    isNavigationCurrent: (token) => token === navigation.navigationGeneration,
     cancelOwnedNavigation: () => viewer.camera.cancelFlight(),
     onRestore: (settings) => {
       mapStack = settings.mapStack ?? mapStack;
@@ -121,7 +121,7 @@ test('the address follows the view, and opens it in another browser', { timeout:
   while (cleanups.length) cleanups.pop()!();
 
   const other = openPage(address, { texts: new Map([['zlm:layer-state:v2', '{"v":2,"l":["cctv"]}']]) });
-  expect(other.restore._hasShareState).toBe(true);
+  expect(other.restore.hasShareState).toBe(true);
   const result = await other.restore.initialRestorePromise;
   expect(result).toMatchObject({ status: 'settled', share: { succeeded: true, camera: 'applied', map: 'applied' } });
   expect([...other.manager.getEnabledLayerIds()]).toEqual(['radio']);
@@ -168,13 +168,13 @@ test('the user hears of a follow that is sought and not found, and once of a bro
   timeout: 30_000,
 }, async () => {
   const told: string[] = [];
-  const feedback = { _globalStatusNotice: null as { state?: string } | null };
+  const feedback = { globalStatusNotice: null as { state?: string } | null };
   let nowMs = Date.now();
   const page = openPage('#v=2&lat=48&lon=2&l=f&lo=f.t.abc123', {
     feedback,
     showStatus(label, { state = 'error', detail = '' } = {}) {
       told.push(`${label} ${detail}`.trim());
-      feedback._globalStatusNotice = { state };
+      feedback.globalStatusNotice = { state };
     },
     layerState: {
       storage: { read: () => null, write: () => false, remove: () => false },

@@ -44,9 +44,9 @@ export function createViewRunner({ dataManager, mapStackController, releaseCamer
   async function setLayerVisibility(layerId: string, enabled: boolean) {
     const layer = dataManager.layers.get(layerId)?.module;
     if (!layer) throw new Error(`Unknown data layer: ${layerId}`);
-    const { intentEpoch, promise } = dataManager._setEnabledWithIntent(layerId, enabled, { origin: 'tool' });
+    const { intentEpoch, promise } = dataManager.setEnabledWithIntent(layerId, enabled, { origin: 'tool' });
     const reached = await promise;
-    const outcome = intentEpoch === null ? null : await dataManager._waitForVisibilityIntent(layerId, intentEpoch);
+    const outcome = intentEpoch === null ? null : await dataManager.waitForVisibilityIntent(layerId, intentEpoch);
 
     const lifecycle = dataManager.getLayerLifecycleState(layerId);
     const state = {

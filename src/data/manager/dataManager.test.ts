@@ -1,8 +1,8 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { DataManager } from './dataManager.ts';
-import { playRandomSession } from './randomSession.ts';
-import { heldStep, openManager } from './testManager.ts';
+import { playRandomSession } from './testing/randomSession.ts';
+import { heldStep, openManager } from './testing/testManager.ts';
 
 afterEach(() => vi.restoreAllMocks());
 

@@ -193,7 +193,7 @@ export class DataManager {
 
   /** True when the layer reached the state; undefined when there is no such layer. Never rejects. */
   setEnabled(layerId: string, enabled: boolean, options?: VisibilityRequestOptions): Promise<boolean | undefined> {
-    return this._setEnabledWithIntent(layerId, enabled, options).promise;
+    return this.setEnabledWithIntent(layerId, enabled, options).promise;
   }
 
   async toggle(layerId: string, options?: Omit<VisibilityRequestOptions, 'signal'>): Promise<boolean> {
@@ -203,7 +203,7 @@ export class DataManager {
   }
 
   /** The same as `setEnabled`, for callers who want to know the request's fate by its epoch. */
-  _setEnabledWithIntent(
+  setEnabledWithIntent(
     layerId: string,
     enabled: boolean,
     options?: VisibilityRequestOptions,
@@ -214,7 +214,7 @@ export class DataManager {
     );
   }
 
-  async _waitForVisibilityIntent(layerId: string, intentEpoch: number): Promise<VisibilityIntentOutcome | null> {
+  async waitForVisibilityIntent(layerId: string, intentEpoch: number): Promise<VisibilityIntentOutcome | null> {
     return this.#layers.get(layerId)?.visibility.outcomeOf(intentEpoch) ?? null;
   }
 

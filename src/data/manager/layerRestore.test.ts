@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DataLayer, LayerParams } from '../dataLayer.ts';
-import { heldStep, openManager } from './testManager.ts';
+import { heldStep, openManager } from './testing/testManager.ts';
 
 afterEach(() => vi.restoreAllMocks());
 

@@ -3,8 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getSelectedEntityContext } from '../../overlay/selection/entityContext.ts';
 import type { TrackedEntity } from '../../overlay/selection/trackedEntity.ts';
 import type { AircraftContact } from './contacts.ts';
-import { contact } from './fleet/testFleet.ts';
-import { createTestLayer, type TestLayerOptions } from './testLayer.ts';
+import { contact } from './testing/testFleet.ts';
+import { createTestLayer, type TestLayerOptions } from './testing/testLayer.ts';
 
 let flights: ReturnType<typeof createTestLayer>;
 const heard: string[] = [];

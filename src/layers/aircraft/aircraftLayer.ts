@@ -7,7 +7,7 @@ import type { AircraftQuery, AircraftSnapshotSource } from './contacts.ts';
 import { createFleetDrawing } from './drawing/fleetDrawing.ts';
 import type { FleetLook } from './drawing/fleetLook.ts';
 import { createEnrichment } from './fleet/enrichment.ts';
-import { beginRefresh, feedStats, resetFeed } from './fleet/feedState.ts';
+import { beginRefresh, feedStats, resetFeed } from './fleet/feedRecord.ts';
 import type { FleetTracking } from './fleet/fleetParts.ts';
 import { createFleetState, type FleetRules } from './fleet/fleetState.ts';
 import { createIngestion } from './fleet/ingestion.ts';

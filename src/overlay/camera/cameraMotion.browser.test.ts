@@ -7,7 +7,7 @@ import {
 } from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRenderGovernorDiagnostics } from '../../app/renderGovernor.ts';
-import { createGlobeViewer } from '../../app/viewer/globeViewer.ts';
+import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import { isCameraFlying } from '../../engine/cameraState.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import {

@@ -5,10 +5,10 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { clamp } from '../../lib/clamp.ts';
 import type { RouteProgress } from './routeFlight.ts';
-import { LONGEST_STEP_S, takeCamera } from './takeCamera.ts';
+import { MAX_STEP_S, takeCamera } from './takeCamera.ts';
 
 const RENDER_HOLD = 'camera-verb';
-const SHORTEST_STEP_S = 0.001;
+const MIN_STEP_S = 0.001;
 
 export type MotionSpeed = 'slow' | 'normal' | 'fast';
 
@@ -145,7 +145,7 @@ function cameraMotionTick({ scene }: GlobeViewer): void {
   if (!active) return;
   const { motion, lastMs } = active;
   const nowMs = monotonicMs();
-  const seconds = clamp((nowMs - (lastMs ?? nowMs)) / 1000, SHORTEST_STEP_S, LONGEST_STEP_S);
+  const seconds = clamp((nowMs - (lastMs ?? nowMs)) / 1000, MIN_STEP_S, MAX_STEP_S);
   active.lastMs = nowMs;
   let ending: string | undefined;
   try {

@@ -5,7 +5,7 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { lookFromCircle } from './circle.ts';
 import { onGlobeGesture } from './globeGesture.ts';
-import { LONGEST_STEP_S, takeCamera } from './takeCamera.ts';
+import { MAX_STEP_S, takeCamera } from './takeCamera.ts';
 
 const RENDER_HOLD = 'camera-orbit';
 const USUAL_SPEED_DEG_S = 6;
@@ -99,7 +99,7 @@ export class OrbitController {
       return;
     }
     const nowMs = this.#now();
-    const seconds = Math.min(LONGEST_STEP_S, (nowMs - this.#lastMs) / 1000);
+    const seconds = Math.min(MAX_STEP_S, (nowMs - this.#lastMs) / 1000);
     this.angle = CesiumMath.zeroToTwoPi(this.angle + this.speed * seconds);
     this.#lastMs = nowMs;
     this.#view.heading = this.angle;

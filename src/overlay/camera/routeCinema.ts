@@ -22,7 +22,7 @@ const LARGEST_RAMP = 0.35;
 const BANK_PER_TURN_RATE = 0.44;
 const BREATH_WAVELENGTH_M = 2200;
 const FLOOR_RATE = 0.9;
-const MOST_COLD_FLOOR_M = 5000;
+const MAX_COLD_FLOOR_M = 5000;
 
 /** The share of a flight that each of its two ramps takes. */
 export function routeRampFraction(durationS: number): number {
@@ -91,7 +91,7 @@ export function routeFloorHoldM(floorM: number, sampleM: number, seconds: number
 export function routeColdSeedFloorM(startM: number, cameraM: number): number {
   const start = Number.isFinite(startM) ? startM : 0;
   if (!Number.isFinite(cameraM)) return start;
-  return Math.max(start, Math.min(start + MOST_COLD_FLOOR_M, cameraM - ROUTE_CINEMA.meanHeightM));
+  return Math.max(start, Math.min(start + MAX_COLD_FLOOR_M, cameraM - ROUTE_CINEMA.meanHeightM));
 }
 
 const turnAxis = new Cartesian3();

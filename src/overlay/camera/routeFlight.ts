@@ -15,16 +15,16 @@ import {
 } from './routeCinema.ts';
 import { RouteFloor, type RouteFloorSources } from './routeFloor.ts';
 import { levelled, type RoutePath, routeHorizontalDirection, routePointAt } from './routePath.ts';
-import { LONGEST_STEP_S } from './takeCamera.ts';
+import { MAX_STEP_S } from './takeCamera.ts';
 
-const SHORTEST_FLIGHT_S = 0.5;
+const MIN_FLIGHT_S = 0.5;
 /** So long a flight waits to learn the ground under its first stretch. */
-const LONGEST_ARMING_S = 1.2;
+const MAX_ARMING_S = 1.2;
 const SINK_RATE_MPS = 10;
 
 /** A turn is measured over so many seconds of travel to either side. */
 const TURN_WINDOW_S = 2;
-const LEAST_TURN_WINDOW_M = 20;
+const MIN_TURN_WINDOW_M = 20;
 /** The camera looks where the route leads in so many seconds. */
 const LOOK_AHEAD_S = 6.5;
 const LOOK_AHEAD_M = { least: 120, most: 600 } as const;
@@ -101,7 +101,7 @@ export function createRouteFlight({
   reducedMotion = false,
   ...sources
 }: RouteFlightOptions): RouteFlight {
-  const durationS = Math.max(SHORTEST_FLIGHT_S, path.totalM / ROUTE_SPEEDS_MPS[speed]);
+  const durationS = Math.max(MIN_FLIGHT_S, path.totalM / ROUTE_SPEEDS_MPS[speed]);
   const startM = Cartographic.fromCartesian(path.pts[0]!).height;
   return {
     path,
@@ -145,7 +145,7 @@ const ahead = new Cartographic();
 
 export function advanceRouteFlight(flight: RouteFlight, elapsedS: number): RoutePose | typeof ARMING {
   const { path, floor } = flight;
-  const seconds = Number.isFinite(elapsedS) ? clamp(elapsedS, 0, LONGEST_STEP_S) : 0;
+  const seconds = Number.isFinite(elapsedS) ? clamp(elapsedS, 0, MAX_STEP_S) : 0;
   if (isArming(flight, seconds)) return ARMING;
 
   flight.departed = true;
@@ -197,7 +197,7 @@ export function routeProgress({ path, floor, ...flight }: RouteFlight): RoutePro
 /** Gives the ground's heights a moment to arrive before the flight departs. */
 function isArming(flight: RouteFlight, seconds: number): boolean {
   const { floor } = flight;
-  if (!floor.canResolve || floor.known || flight.departed || flight.armS >= LONGEST_ARMING_S) return false;
+  if (!floor.canResolve || floor.known || flight.departed || flight.armS >= MAX_ARMING_S) return false;
   flight.armS += seconds;
   return !floor.resolve(flight.traveledM);
 }
@@ -211,7 +211,7 @@ const turnMatrix = new Matrix3();
 /** Turns the heading towards where the route leads, and banks into the turn. */
 function steer(flight: RouteFlight, cruiseMps: number, lookM: number, seconds: number): void {
   const { path, traveledM } = flight;
-  const windowM = Math.max(LEAST_TURN_WINDOW_M, TURN_WINDOW_S * cruiseMps);
+  const windowM = Math.max(MIN_TURN_WINDOW_M, TURN_WINDOW_S * cruiseMps);
   const from = routeHorizontalDirection(path, traveledM - windowM, traveledM, normal, behind);
   const to = routeHorizontalDirection(path, traveledM, traveledM + windowM, normal, onward);
   const turnRad = from && to ? signedTurnRad(from, to, normal) : 0;

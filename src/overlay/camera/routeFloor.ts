@@ -5,7 +5,7 @@ import { type GroundPoint, type RoutePath, routeCorridorCells } from './routePat
 const WARM_EVERY_S = 2;
 const WARM_AHEAD_M = 3000;
 const FIRST_STRETCH_M = 4000;
-const MOST_PROBED_CELLS = 8;
+const MAX_PROBED_CELLS = 8;
 
 /** What a look at the rendered ground found. */
 export interface MeshProbe {
@@ -52,7 +52,7 @@ export class RouteFloor {
 
   /** Finds the highest ground of the next stretch; true once all of that is known. */
   resolve(traveledM: number): boolean {
-    const cells = routeCorridorCells(this.#path, traveledM, FIRST_STRETCH_M, MOST_PROBED_CELLS);
+    const cells = routeCorridorCells(this.#path, traveledM, FIRST_STRETCH_M, MAX_PROBED_CELLS);
     const heights = cells.map(({ lat, lon }) => this.#read(lat, lon));
     const cold = cells.filter((_, index) => !Number.isFinite(heights[index]));
     if (cold.length > 0) this.#spendMeshProbe(cold);

@@ -1,7 +1,7 @@
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 /** After a stutter or a long sleep the camera goes on from where it was instead of leaping ahead. */
-export const LONGEST_STEP_S = 0.25;
+export const MAX_STEP_S = 0.25;
 
 let stopHolder: (() => void) | undefined;
 

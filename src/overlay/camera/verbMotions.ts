@@ -16,11 +16,11 @@ export const ONCE_MOTION = { orbitDeg: 30, tiltDeg: 15, rotateDeg: 15, panViewFr
 export const TILT_PITCH_MIN_DEG = -89;
 export const TILT_PITCH_MAX_DEG = -5;
 
-const LEAST_PAN_HEIGHT_M = 50;
+const MIN_PAN_HEIGHT_M = 50;
 const ORBIT_RANGE_M = { least: 80, most: 5_000_000 } as const;
 /** An orbit waits for a flight to end, then so long for the view to settle, and gives up in the end. */
 const SETTLE_S = 0.8;
-const LONGEST_WAIT_S = 30;
+const MAX_WAIT_S = 30;
 
 export interface VerbOptions {
   readonly viewer: GlobeViewer;
@@ -44,7 +44,7 @@ export function panMotion({ viewer, direction, speed, mode }: VerbOptions): Came
     speed,
     advance(seconds) {
       const { amount, ending } = nextStep(seconds);
-      move(amount * Math.max(LEAST_PAN_HEIGHT_M, camera.positionCartographic.height));
+      move(amount * Math.max(MIN_PAN_HEIGHT_M, camera.positionCartographic.height));
       keepAboveGround(viewer);
       return ending;
     },
@@ -111,7 +111,7 @@ export function orbitMotion({
 
   function wait(seconds: number): string | undefined {
     waitedS += seconds;
-    if (waitedS > LONGEST_WAIT_S) return 'orbit-arm-timeout';
+    if (waitedS > MAX_WAIT_S) return 'orbit-arm-timeout';
     settledS = isCameraFlying(viewer.scene) ? 0 : settledS + seconds;
     if (settledS >= SETTLE_S) aim();
     return undefined;

@@ -38,13 +38,13 @@ declare global {
 }
 
 /** Deep inside the Earth lie only positions that were never set. */
-const LEAST_RADIUS_M = 0.95 * Ellipsoid.WGS84.minimumRadius;
+const MIN_RADIUS_M = 0.95 * Ellipsoid.WGS84.minimumRadius;
 
 export function isValidWorldFocusTarget(target: WorldFocusTarget | null | undefined): target is WorldFocusTarget {
   if (!target?.position || !Object.hasOwn(WORLD_FOCUS_FRAMING, target.kind) || !target.id?.trim()) return false;
   const { x, y, z } = target.position;
   const radiusM = Math.hypot(x, y, z);
-  return Number.isFinite(radiusM) && radiusM >= LEAST_RADIUS_M;
+  return Number.isFinite(radiusM) && radiusM >= MIN_RADIUS_M;
 }
 
 /** Asks the page to look at something; false when there is nothing to look at. */

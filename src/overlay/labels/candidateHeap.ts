@@ -1,12 +1,12 @@
 /** What a crowd of label candidates is ranked by before the best are taken. The caller sets it. */
 export interface CohortRank {
   /** Higher goes first. */
-  _cohortPriority: number;
+  cohortPriority: number;
   /** How much of it is inside the keyhole, in eighths. Higher goes first. */
-  _cohortBand: number;
+  cohortBand: number;
   /** Breaks ties evenly across the map, and always in the same way. */
-  _cohortHash: number;
-  _cohortSourceId: string;
+  cohortHash: number;
+  cohortSourceId: string;
 }
 
 const LARGEST_HEAP = 256;
@@ -32,10 +32,10 @@ function hashText(text: string, start: number): number {
 /** Negative when `a` goes first. */
 export function compareCohortRank(a: CohortRank, b: CohortRank): number {
   return (
-    (b._cohortPriority || 0) - (a._cohortPriority || 0) ||
-    (b._cohortBand || 0) - (a._cohortBand || 0) ||
-    (a._cohortHash >>> 0) - (b._cohortHash >>> 0) ||
-    (a._cohortSourceId < b._cohortSourceId ? -1 : a._cohortSourceId > b._cohortSourceId ? 1 : 0)
+    (b.cohortPriority || 0) - (a.cohortPriority || 0) ||
+    (b.cohortBand || 0) - (a.cohortBand || 0) ||
+    (a.cohortHash >>> 0) - (b.cohortHash >>> 0) ||
+    (a.cohortSourceId < b.cohortSourceId ? -1 : a.cohortSourceId > b.cohortSourceId ? 1 : 0)
   );
 }
 

@@ -1,5 +1,4 @@
 import { type CompetitionRules, type Competitor, LabelCompetition } from './labelCompetition.ts';
-import { LabelCrowd } from './labelCrowd.ts';
 import type { LabelRect } from './labelGrid.ts';
 import { byId, type LabelStrategy, normalizeLabelStrategy } from './labelQuotas.ts';
 import {
@@ -13,6 +12,7 @@ import {
   leave,
   placementOn,
 } from './labelState.ts';
+import { LabelCrowd } from './testing/labelCrowd.ts';
 
 export { LABEL_ARBITER_TIMING, type LabelCandidate, type LabelPlacement, type LabelState } from './labelState.ts';
 

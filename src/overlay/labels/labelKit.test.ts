@@ -47,10 +47,10 @@ test('brackets lie on pixel centres', () => {
 test('of a crowd the heap keeps what is on show, then the best', () => {
   const heap = new BoundedCandidateHeap<ReturnType<typeof ranked>>(3);
   for (let index = 0; index < 50; index += 1) heap.consider(ranked((index * 7) % 50), index === 3);
-  expect(heap.values().map(({ _cohortPriority }) => _cohortPriority)).toEqual([21, 49, 48]);
+  expect(heap.values().map(({ cohortPriority }) => cohortPriority)).toEqual([21, 49, 48]);
   expect([overlayCohortHash('flights', 'abc123'), overlayCohortHash('a', 'b')]).toEqual([1744384, 284404690]);
 });
 
 function ranked(priority: number) {
-  return { _cohortPriority: priority, _cohortBand: 0, _cohortHash: 0, _cohortSourceId: String(priority) };
+  return { cohortPriority: priority, cohortBand: 0, cohortHash: 0, cohortSourceId: String(priority) };
 }

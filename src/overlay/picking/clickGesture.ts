@@ -13,18 +13,18 @@ export interface GuardedClickOptions {
   onMouseMove?: (event: ScreenSpaceEventHandler.MotionEvent) => void;
 }
 
-const MOST_TRAVEL_PX = 6;
-const LONGEST_CLICK_MS = 400;
+const MAX_TRAVEL_PX = 6;
+const MAX_CLICK_MS = 400;
 
 /** The hand held still: it pointed at something, and did not drag the globe. */
 export function isShortTravelGesture({ travelPx = Number.POSITIVE_INFINITY }: Partial<ClickGesture>): boolean {
-  return travelPx <= MOST_TRAVEL_PX;
+  return travelPx <= MAX_TRAVEL_PX;
 }
 
 /** Still and short: only this may end a selection. */
 export function isClickGesture(gesture: Partial<ClickGesture>): boolean {
   const { durationMs = Number.POSITIVE_INFINITY } = gesture;
-  return isShortTravelGesture(gesture) && durationMs <= LONGEST_CLICK_MS;
+  return isShortTravelGesture(gesture) && durationMs <= MAX_CLICK_MS;
 }
 
 /** Reports left clicks with their gesture, and none while a tool holds the pointer. */

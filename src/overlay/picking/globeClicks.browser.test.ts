@@ -1,6 +1,6 @@
 import { BillboardCollection, Cartesian2, Cartesian3, HeightReference, Rectangle } from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/globeViewer.ts';
+import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { registerSpriteCollection, restoreSpriteOrder } from '../sprites/spriteOrder.ts';
 import { createTrail } from '../sprites/trails.ts';

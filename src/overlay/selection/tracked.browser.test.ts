@@ -7,7 +7,7 @@ import {
   TrackingReferenceFrame,
 } from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/globeViewer.ts';
+import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { WorldOverlayEntry } from '../worldOverlayEntry.ts';
 import { clearSelectedEntityContextForLayer, registerEntityContext, selectEntityContext } from './entityContext.ts';

@@ -12,7 +12,7 @@ type Scene = GlobeViewer['scene'];
 export type ViewAxes = Readonly<Pick<Scene['camera'], 'positionWC' | 'directionWC' | 'upWC' | 'rightWC'>>;
 
 /** Flying almost straight towards the camera or away from it, a thing points nowhere on the screen. */
-const LEAST_SIDEWAYS = 2.5e-4;
+const MIN_SIDEWAYS = 2.5e-4;
 const PROBE_M = 30;
 /** The probe's length on the screen from which on it can be trusted alone, and up to which not at all. */
 const TRUSTED_PX = 3;
@@ -62,7 +62,7 @@ export function screenRotationTowards(
     right -= Cartesian3.dot(toThing, rightWC) * away;
     up -= Cartesian3.dot(toThing, upWC) * away;
   }
-  return right * right + up * up < LEAST_SIDEWAYS ** 2 ? fallback : Math.atan2(-right, up);
+  return right * right + up * up < MIN_SIDEWAYS ** 2 ? fallback : Math.atan2(-right, up);
 }
 
 /** The same, read off the screen where the thing is near enough: exact also at the edge of a wide view. */

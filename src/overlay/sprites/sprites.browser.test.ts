@@ -1,6 +1,6 @@
 import { Cartesian3, Color } from '@cesium/engine';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/globeViewer.ts';
+import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import {
   clearFocusTarget,

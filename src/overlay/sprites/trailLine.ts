@@ -23,7 +23,7 @@ const OPEN_ALPHA = 0.85;
 /** Behind mountains and buildings. */
 const HIDDEN_ALPHA = 0.4;
 /** As an angle of the Earth: about 20 km. */
-const LONGEST_PIECE_RAD = 0.003;
+const MAX_PIECE_RAD = 0.003;
 /** As a share of its length, how far before the camera a piece is cut off. */
 const CUT_BEFORE_CAMERA = 0.004;
 
@@ -41,7 +41,7 @@ export function createTrailLine(
         positions,
         width,
         arcType,
-        granularity: LONGEST_PIECE_RAD,
+        granularity: MAX_PIECE_RAD,
         vertexFormat: PolylineColorAppearance.VERTEX_FORMAT,
       }),
       attributes: { color: colorAt(OPEN_ALPHA), depthFailColor: colorAt(HIDDEN_ALPHA) },

@@ -24,7 +24,7 @@ export interface TrailOptions {
 
 /** Ids of everything that belongs to a trail begin so. */
 const TRAIL_PICK_PREFIX = 'zlm-trail:';
-const LEAST_STEP_M = 0.1;
+const MIN_STEP_M = 0.1;
 
 let trailCount = 0;
 
@@ -90,7 +90,7 @@ function distinctPlaces(points: readonly (Cartesian3 | null | undefined)[]): Car
   for (const point of points) {
     if (!point || !Number.isFinite(point.x + point.y + point.z)) continue;
     const last = places.at(-1);
-    if (!last || Cartesian3.distanceSquared(last, point) >= LEAST_STEP_M ** 2) places.push(Cartesian3.clone(point));
+    if (!last || Cartesian3.distanceSquared(last, point) >= MIN_STEP_M ** 2) places.push(Cartesian3.clone(point));
   }
   return places;
 }

@@ -10,7 +10,7 @@ import type { Horizon, Point } from './horizon.ts';
 import type { OverlayEntry } from './overlayEntry.ts';
 
 /** Smaller text can't be read on the map, so distance shrinks it no further. */
-const LEAST_READABLE_SCALE = 0.85;
+const MIN_READABLE_SCALE = 0.85;
 
 /** Beyond the padding around the view. */
 const EDGE_FADE_PX = 24;
@@ -57,9 +57,9 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
   readonly source: LabelSource;
   entry: OverlayEntry;
 
-  readonly _cohortBand = 0;
-  readonly _cohortHash: number;
-  readonly _cohortSourceId: string;
+  readonly cohortBand = 0;
+  readonly cohortHash: number;
+  readonly cohortSourceId: string;
 
   /** The anchor on the screen. */
   screenX = 0.5;
@@ -105,15 +105,15 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
     this.sourceId = entry.id;
     this.source = source;
     this.entry = entry;
-    this._cohortHash = overlayCohortHash(entry.source, entry.id);
-    this._cohortSourceId = entry.id;
+    this.cohortHash = overlayCohortHash(entry.source, entry.id);
+    this.cohortSourceId = entry.id;
   }
 
   get priority(): number {
     return this.entry.priority;
   }
 
-  get _cohortPriority(): number {
+  get cohortPriority(): number {
     return this.entry.priority;
   }
 
@@ -147,7 +147,7 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
     alpha *= source.options.alpha * current(entry.sourceAlpha, 1) * entry.temporalAlpha;
     let scale = entry.distanceScale ? distanceScaleAt(entry.distanceScale, distanceM) : 1;
     if (entry.altitudeScale) scale *= altitudeScaleAt(entry.altitudeScale, view.cameraHeightM);
-    if (scale > 0 && entry.variant !== 'thumbnail') scale = Math.max(scale, LEAST_READABLE_SCALE);
+    if (scale > 0 && entry.variant !== 'thumbnail') scale = Math.max(scale, MIN_READABLE_SCALE);
     scale *= current(entry.presentationScale, Number.POSITIVE_INFINITY);
     if (!(alpha > 0) || !(scale > 0)) return false;
 

@@ -1,6 +1,6 @@
 import { Cartesian3 } from '@cesium/engine';
 import { bench, describe } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/globeViewer.ts';
+import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import { getWorldOverlayDiagnostics, initWorldOverlay, setOverlayEntries } from './worldOverlay.ts';
 
 const COUNT = 5000;

@@ -1,6 +1,6 @@
 import { Cartesian3 } from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/globeViewer.ts';
+import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { WorldOverlayEntry } from '../worldOverlayEntry.ts';
 import {

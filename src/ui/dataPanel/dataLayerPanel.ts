@@ -74,7 +74,7 @@ export class DataLayerPanel {
   }
 
   /** Rereads every layer. */
-  _refreshTogglePanel(): void {
+  refreshTogglePanel(): void {
     if (this.#destroyed || !this.#container) return;
     if (document.hidden) {
       this.#options.onHiddenRefresh?.();
@@ -142,13 +142,13 @@ export class DataLayerPanel {
     this.#isRefreshDue = true;
     rendering.frame(() => {
       this.#isRefreshDue = false;
-      this._refreshTogglePanel();
+      this.refreshTogglePanel();
     });
   }
 
   #keepAges(rendering: Lifetime): void {
     rendering.timeout(() => {
-      this._refreshTogglePanel();
+      this.refreshTogglePanel();
       this.#keepAges(rendering);
     }, AGE_REFRESH_MS);
   }

@@ -45,7 +45,7 @@ export function createDataPanelPresentation(
   function follow(activity: DataActivityEvent): void {
     switch (activity.type) {
       case 'status':
-        panel._refreshTogglePanel();
+        panel.refreshTogglePanel();
         break;
       case 'data-updated':
         redraw(`layer-tick:${activity.layerId}`);
@@ -80,7 +80,7 @@ export function createDataPanelPresentation(
     flushVisible() {
       if (!isBehind) return;
       isBehind = false;
-      panel._refreshTogglePanel();
+      panel.refreshTogglePanel();
     },
     destroy,
   });

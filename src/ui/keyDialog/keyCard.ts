@@ -1,5 +1,5 @@
+import type { KeyTestResult } from '../../app/keys/keyChecks.ts';
 import type { KeyName, KeyStore } from '../../app/keys/keyStore.ts';
-import type { KeyTestResult } from '../../app/keys/keyTests.ts';
 import { element } from '../../lib/element.ts';
 import type { KeyDescription } from './keyCatalogue.ts';
 

@@ -31,19 +31,19 @@ test('notices by itself that a layer loads, and when it is done', async () => {
 
 test('shows the roads for a moment after a jump to another city', () => {
   stats = { count: 9, loadingLabel: 'roads synced' };
-  feedback._updateTrafficSyncChip(true, 1000);
+  feedback.updateTrafficSyncChip(true, 1000);
   expect(element('traffic-sync-chip').classList).toContain('visible');
-  feedback._updateTrafficSyncChip(false, 2499);
+  feedback.updateTrafficSyncChip(false, 2499);
   expect(element('traffic-sync-chip').classList).toContain('visible');
-  feedback._updateTrafficSyncChip(false, 2500);
+  feedback.updateTrafficSyncChip(false, 2500);
   expect(element('traffic-sync-chip').classList).not.toContain('visible');
 });
 
 test('a newer toast gets its full time', () => {
   vi.useFakeTimers();
-  feedback._showToast('Link copied!');
+  feedback.showToast('Link copied!');
   vi.advanceTimersByTime(1500);
-  feedback._showToast('North up');
+  feedback.showToast('North up');
   vi.advanceTimersByTime(1999);
   expect(element('toast').className).toContain('visible');
   vi.advanceTimersByTime(1);

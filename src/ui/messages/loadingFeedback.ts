@@ -27,9 +27,9 @@ export interface LoadingFeedbackOptions {
 /** The status line tells what the feeds do, the road chip how far the roads are, a toast answers the user. */
 export class LoadingFeedback {
   /** The newest event of the data manager; the next update takes it into account. */
-  _loadingFeedbackEvent: DataChangeEvent | null = null;
+  loadingFeedbackEvent: DataChangeEvent | null = null;
   /** What another part of the page has to say on the status line. Whoever sent it may take it back with null. */
-  _globalStatusNotice: StatusNotice | null = null;
+  globalStatusNotice: StatusNotice | null = null;
 
   readonly #readLayers: LoadingFeedbackOptions['readLayers'];
   readonly #lifetime = new Lifetime();
@@ -47,17 +47,17 @@ export class LoadingFeedback {
 
   constructor({ readLayers }: LoadingFeedbackOptions) {
     this.#readLayers = readLayers;
-    this.#lifetime.listen(document, 'visibilitychange', () => this._updateGlobalLoadingFeedback());
+    this.#lifetime.listen(document, 'visibilitychange', () => this.updateGlobalLoadingFeedback());
     this.#scheduleTick();
   }
 
-  _updateGlobalLoadingFeedback(now = performance.now()): void {
+  updateGlobalLoadingFeedback(now = performance.now()): void {
     if (this.#lifetime.destroyed) return;
     const layers = this.#readLayers().map(describeLayerLoad);
-    this.#batch = stepLoadBatch(this.#batch, layers, now, this._loadingFeedbackEvent);
-    this._loadingFeedbackEvent = null;
-    const view = composeStatusLine(this._globalStatusNotice, loadingStatusView(this.#batch, layers, now), now);
-    if (this._globalStatusNotice && isNoticeOver(this._globalStatusNotice, now)) this._globalStatusNotice = null;
+    this.#batch = stepLoadBatch(this.#batch, layers, now, this.loadingFeedbackEvent);
+    this.loadingFeedbackEvent = null;
+    const view = composeStatusLine(this.globalStatusNotice, loadingStatusView(this.#batch, layers, now), now);
+    if (this.globalStatusNotice && isNoticeOver(this.globalStatusNotice, now)) this.globalStatusNotice = null;
     this.#scheduleTick();
 
     if (!this.#line) return;
@@ -72,7 +72,7 @@ export class LoadingFeedback {
   }
 
   /** `forceShow` shows the roads' state for a moment even when nobody saw them load. */
-  _updateTrafficSyncChip(forceShow = false, now = performance.now()): void {
+  updateTrafficSyncChip(forceShow = false, now = performance.now()): void {
     if (this.#lifetime.destroyed || !this.#chip || !this.#chipProgress) return;
     const traffic = this.#readLayers().find(({ id }) => id === 'traffic');
     this.#roadSync = stepRoadSyncChip(this.#roadSync, traffic, now, forceShow);
@@ -83,12 +83,12 @@ export class LoadingFeedback {
     this.#chip.classList.toggle('visible', isVisible);
   }
 
-  _showGlobalStatusNotice(text: string, options?: Parameters<typeof makeStatusNotice>[1]): void {
-    this._globalStatusNotice = makeStatusNotice(text, options);
-    this._updateGlobalLoadingFeedback();
+  showGlobalStatusNotice(text: string, options?: Parameters<typeof makeStatusNotice>[1]): void {
+    this.globalStatusNotice = makeStatusNotice(text, options);
+    this.updateGlobalLoadingFeedback();
   }
 
-  _showToast(text: string): void {
+  showToast(text: string): void {
     if (this.#lifetime.destroyed || !this.#toast) return;
     this.#toast.textContent = text;
     this.#toast.classList.add('visible');
@@ -108,11 +108,11 @@ export class LoadingFeedback {
     this.#lifetime.cancelTimeout(this.#tick);
     this.#tick = null;
     if (document.hidden) return;
-    const isBusy = this.#batch.phase !== 'idle' || this._globalStatusNotice?.hideAt != null;
+    const isBusy = this.#batch.phase !== 'idle' || this.globalStatusNotice?.hideAt != null;
     this.#tick = this.#lifetime.timeout(
       () => {
-        this._updateTrafficSyncChip();
-        this._updateGlobalLoadingFeedback();
+        this.updateTrafficSyncChip();
+        this.updateGlobalLoadingFeedback();
       },
       isBusy ? BUSY_TICK_MS : IDLE_TICK_MS,
     );

@@ -2,8 +2,8 @@ import { element } from '../../lib/element.ts';
 import './splitFlap.css';
 
 const CELL_FLIP_MS = 190;
-const MOST_STAGGER_MS = 26;
-const MOST_TOTAL_MS = 620;
+const MAX_STAGGER_MS = 26;
+const MAX_TOTAL_MS = 620;
 /** Timers and frames don't quite agree; the cells stay a little longer than they turn. */
 const SETTLE_MS = 60;
 /** The share of its flip after which a cell shows its new character. */
@@ -89,7 +89,7 @@ export function planSplitFlap(from: string, to: string): FlapPlan | null {
   const first = pairs.findIndex(changes);
   if (first < 0) return null;
   const span = pairs.findLastIndex(changes) - first;
-  const step = span > 0 ? Math.min(MOST_STAGGER_MS, (MOST_TOTAL_MS - CELL_FLIP_MS) / span) : 0;
+  const step = span > 0 ? Math.min(MAX_STAGGER_MS, (MAX_TOTAL_MS - CELL_FLIP_MS) / span) : 0;
   return {
     cells: pairs.map((pair, index) => ({
       ...pair,

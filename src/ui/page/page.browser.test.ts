@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
-import { findCollisions, pageMarkup } from './testPage.ts';
+import { findCollisions, pageMarkup } from './testing/testPage.ts';
 
 const element = (id: string) => document.getElementById(id)!;
 const row = '<div class="data-toggle-row"><div class="data-name">Live Flights</div></div>';

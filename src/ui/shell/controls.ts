@@ -28,7 +28,7 @@ export interface ToolActionResult {
   readonly [state: string]: unknown;
 }
 
-const LEAST_FLIGHT_S = 0.2;
+const MIN_FLIGHT_S = 0.2;
 
 /**
  * Everything the user can touch on the page. The controllers come up and go down by the lists of `shellSteps.ts`; here
@@ -50,7 +50,7 @@ export class Controls {
 
   /** Whether the page was opened with a view that is being restored. */
   get hasShareState(): boolean {
-    return this.#parts.restore._hasShareState;
+    return this.#parts.restore.hasShareState;
   }
 
   get initialRestorePromise(): Promise<InitialShareRestoreResult> {
@@ -100,7 +100,7 @@ export class Controls {
   /** Hides everything but the globe, or brings it back. */
   toggleCleanView(value?: unknown): void {
     document.body.classList.toggle('ui-clean-view', typeof value === 'boolean' ? value : undefined);
-    this.#parts.panels._schedulePanelLayout();
+    this.#parts.panels.schedulePanelLayout();
   }
 
   setPanelCollapsed(panelId: string, collapsed: boolean, options?: CollapseOptions): void {
@@ -142,14 +142,14 @@ export class Controls {
     this.#parts.viewer.camera.flyTo({
       destination: Cartesian3.fromDegrees(state.lon, state.lat, isFiniteNumber(state.alt) ? state.alt : 0),
       orientation: { heading: angle(state.heading, 0), pitch: angle(state.pitch, -35), roll: angle(state.roll, 0) },
-      duration: Math.max(LEAST_FLIGHT_S, durationS || 0),
+      duration: Math.max(MIN_FLIGHT_S, durationS || 0),
       easingFunction: EasingFunction.CUBIC_IN_OUT,
     });
   }
 
   /** Runs a camera move that the user or a tool ordered; false when refused. The noun names its target in the refusal. */
   runImmediateNavigation<T>(noun: string, navigate: (generation: number) => T, options?: ReleaseOptions): T | false {
-    return this.#parts.navigation._runExplicitNavigation(noun, navigate, options);
+    return this.#parts.navigation.runExplicitNavigation(noun, navigate, options);
   }
 
   runImmediateLocationNavigation<T>(navigate: (generation: number) => T): T | false {
@@ -158,27 +158,27 @@ export class Controls {
 
   /** The ticket of a move whose destination is still looked up; false when refused. */
   beginDeferredLocationNavigation(): number | false {
-    return this.#parts.navigation._beginDeferredNavigation();
+    return this.#parts.navigation.beginDeferredNavigation();
   }
 
   /** Whether the move with this ticket may happen now; if so, the camera is free. */
   reassertDeferredLocationNavigation(generation: unknown): boolean {
-    return this.#parts.navigation._reassertNavigationHandoff(generation);
+    return this.#parts.navigation.reassertNavigationHandoff(generation);
   }
 
   /** Makes whatever still waits to move the camera give up. */
   supersedeDeferredNavigation(): number {
-    return this.#parts.navigation._stampNavigation();
+    return this.#parts.navigation.stampNavigation();
   }
 
   beginLocationNavigation(): boolean {
-    this.#parts.navigation._stampNavigation();
-    return this.#parts.navigation._releaseFollowCamera({ preserveVesselSelection: false });
+    this.#parts.navigation.stampNavigation();
+    return this.#parts.navigation.releaseFollowCamera({ preserveVesselSelection: false });
   }
 
   /** Frees the camera from whatever it follows. */
   releaseFollowCamera(): void {
-    this.#parts.navigation._releaseFollowCamera();
+    this.#parts.navigation.releaseFollowCamera();
   }
 
   resetToGlobeView(): Promise<GlobeResetResult> {

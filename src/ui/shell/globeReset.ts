@@ -30,8 +30,8 @@ export function createGlobeReset(viewer: GlobeViewer, navigation: NavigationCoor
   function resetToGlobeView(): Promise<GlobeResetResult> {
     if (destroyed) return Promise.resolve({ ok: false, action: 'zoom_to_globe', cancelled: true });
     running ??= new Promise((resolve) => {
-      navigation._stampNavigation();
-      navigation._releaseFollowCamera({ preserveVesselSelection: false });
+      navigation.stampNavigation();
+      navigation.releaseFollowCamera({ preserveVesselSelection: false });
       let isOver = false;
       const finish = (cancelled: boolean) => {
         if (isOver) return;

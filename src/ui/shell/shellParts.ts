@@ -1,7 +1,7 @@
 import type { SurfaceServices } from '../../app/ground/surfaceServices.ts';
 import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
 import type { RequestServices } from '../../app/serverClient/requestServices.ts';
-import type { ControlLayers } from '../../data/catalog/layerCatalog.ts';
+import type { ControlLayers } from '../../catalog/layerCatalog.ts';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import type { ProductState } from '../../data/links/productState.ts';
 import type { PublishedSettings, ShareLinkManager } from '../../data/links/shareLinkManager.ts';
@@ -13,8 +13,8 @@ import type { AircraftDisplay } from '../display/aircraftDisplay.ts';
 import type { LoadingFeedback } from '../messages/loadingFeedback.ts';
 import type { RecordingMode } from '../recording/recordingMode.ts';
 import type { CameraOrientationControls } from '../topBar/cameraOrientationControls.ts';
+import type { DataBindings } from './dataBindings.ts';
 import type { GlobeReset } from './globeReset.ts';
-import type { LayerBindings } from './layerBindings.ts';
 import type { PanelChrome } from './panelChrome/panelChrome.ts';
 
 /** What the page's controls are built over. */
@@ -39,7 +39,7 @@ export interface ShellParts extends ShellServices {
   panels: PanelChrome;
   navigation: NavigationCoordinator;
   restore: ShareRestoreCoordinator;
-  bindings: LayerBindings;
+  bindings: DataBindings;
   globeReset: GlobeReset;
   links: ShareLinkManager;
   shareState: ProductState<PublishedSettings, ShareChange>;

@@ -13,8 +13,8 @@ import { RecordingMode } from '../recording/recordingMode.ts';
 import { createCameraOrientationControls } from '../topBar/cameraOrientationControls.ts';
 import { wireFullscreenButton } from '../topBar/fullscreenButton.ts';
 import { wireClearLayersButton } from './clearLayersButton.ts';
+import { DataBindings } from './dataBindings.ts';
 import { createGlobeReset } from './globeReset.ts';
-import { LayerBindings } from './layerBindings.ts';
 import { PanelChrome } from './panelChrome/panelChrome.ts';
 import type { ShellParts } from './shellParts.ts';
 
@@ -40,8 +40,8 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   function panels(parts) {
     parts.panels = new PanelChrome({
       readShareLinks: () => parts.links,
-      readInitialShare: () => parts.restore?._initialShareState,
-      showToast: (text) => parts.feedback._showToast(text),
+      readInitialShare: () => parts.restore?.initialShareState,
+      showToast: (text) => parts.feedback.showToast(text),
     });
   },
 
@@ -51,7 +51,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       tracking: parts.layers,
       cancelShareSelection: () => parts.restore?.cancelSelection() ?? false,
       getDataManager: () => parts.bindings?.dataManager,
-      showToast: (text) => parts.feedback._showToast(text),
+      showToast: (text) => parts.feedback.showToast(text),
       interruptCameraMotion,
       cancelOrientation: () => parts.orientation?.cancel(),
     });
@@ -65,14 +65,14 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       feedback,
       syncShareState: () => publishShareState(parts),
       syncModels3d: (state) => parts.aircraftDisplay?.syncFromLayerState(state),
-      showStatus: (text, options) => feedback._showGlobalStatusNotice(text, options),
-      updateFeedback: () => feedback._updateGlobalLoadingFeedback(),
+      showStatus: (text, options) => feedback.showGlobalStatusNotice(text, options),
+      updateFeedback: () => feedback.updateGlobalLoadingFeedback(),
     });
   },
 
-  function layerBindings(parts) {
+  function dataBindings(parts) {
     const { viewer, navigation, feedback, restore } = parts;
-    parts.bindings = new LayerBindings({ viewer, navigation, feedback, restore });
+    parts.bindings = new DataBindings({ viewer, navigation, feedback, restore });
   },
 
   function globeReset(parts) {
@@ -83,11 +83,11 @@ export const SHELL_STEPS: readonly ShellStep[] = [
     const { viewer, navigation, restore, mapStackController, surface } = parts;
     parts.links = new ShareLinkManager(viewer, {
       onRestore: (settings) => restoreSettings(parts, settings),
-      isNavigationCurrent: (ticket) => ticket === navigation._navigationGeneration,
+      isNavigationCurrent: (ticket) => ticket === navigation.navigationGeneration,
       cancelOwnedNavigation: () => viewer.camera.cancelFlight(),
       terrain: surface.terrain,
     });
-    parts.links.setPanelStateProvider(() => parts.panels._buildSharePanelState());
+    parts.links.setPanelStateProvider(() => parts.panels.buildSharePanelState());
     parts.shareState = createProductState(() => ({ mapStack: mapStackController?.getActiveId() }));
     parts.shareState.subscribe(({ state }) => parts.links.onToggleChange(false, false, state), { emitCurrent: false });
     restore.attachLinks(parts.links);
@@ -109,21 +109,21 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       controller,
       claimSelection: () => links.claimRestoreLane('map'),
       onStateChanged: () => publishShareState(parts),
-      onError: (message) => feedback._showToast(message),
+      onError: (message) => feedback.showToast(message),
       onTrouble(message) {
         const [label = '', detail] = message.split(/; | — /);
-        feedback._showGlobalStatusNotice(label, { state: 'retry', detail });
+        feedback.showGlobalStatusNotice(label, { state: 'retry', detail });
       },
     });
   },
 
   function panelChrome(parts) {
-    parts.panels._initPanelChrome();
+    parts.panels.initPanelChrome();
   },
 
   function topBar(parts) {
     const { viewer, lifetime, links, feedback, navigation } = parts;
-    const showToast = (text: string) => feedback._showToast(text);
+    const showToast = (text: string) => feedback.showToast(text);
     lifetime.listen(document.getElementById('share-btn'), 'click', async () => {
       const copied = await links.copyLink();
       showToast(copied ? 'Link copied!' : 'Copy failed');
@@ -174,7 +174,7 @@ export function publishShareState({ shareState }: Partial<ShellParts>): void {
 
 async function restoreSettings(parts: ShellParts, { mapStack, panelState }: RestoredSettings): Promise<void> {
   const switching = mapStack ? parts.mapStackController?.setStack(mapStack) : null;
-  parts.panels._restorePanelState(panelState);
+  parts.panels.restorePanelState(panelState);
   await switching;
   publishShareState(parts);
 }

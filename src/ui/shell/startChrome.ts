@@ -1,6 +1,6 @@
 import { pause } from '../../lib/abort.ts';
 import { afterTransition } from '../../lib/afterTransition.ts';
-import { createProviderSettings } from '../keySetup/providerSettings.ts';
+import { createProviderSettings } from '../providerSettings/providerSettings.ts';
 
 interface Destroyable {
   destroy(): void;
@@ -22,10 +22,10 @@ export interface StartChromeOptions<Shell extends ChromeShell, Data> {
 }
 
 /** So long, at least, the loading screen stays: a flash of it would only disturb. */
-const LEAST_LOADING_MS = 1000;
+const MIN_LOADING_MS = 1000;
 /** A shared view waits for all its layers, and one slow feed must not keep the globe from sight. */
-const MOST_LOADING_MS = 10_000;
-const MOST_FADING_MS = 900;
+const MAX_LOADING_MS = 10_000;
+const MAX_FADING_MS = 900;
 
 /** Lifts the loading screen, greets the user, and makes the provider settings reachable. Returns how to undo it. */
 export function startChrome<Shell extends ChromeShell, Data>({
@@ -43,11 +43,11 @@ export function startChrome<Shell extends ChromeShell, Data>({
 
   async function liftLoadingScreen(): Promise<void> {
     const restored = styleManager.initialRestorePromise;
-    const standing = Promise.all([restored, pause(LEAST_LOADING_MS, ended)]);
-    await Promise.race([standing, pause(MOST_LOADING_MS, ended)]).catch(() => {});
+    const standing = Promise.all([restored, pause(MIN_LOADING_MS, ended)]);
+    await Promise.race([standing, pause(MAX_LOADING_MS, ended)]).catch(() => {});
     if (ended.aborted) return;
     loadingScreen.classList.add('hidden');
-    stopFading = afterTransition(loadingScreen, MOST_FADING_MS, () => {
+    stopFading = afterTransition(loadingScreen, MAX_FADING_MS, () => {
       if (!ended.aborted) welcome = initializeWelcome?.({ styleManager, dataManager });
     });
   }

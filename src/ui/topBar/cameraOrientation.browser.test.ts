@@ -1,6 +1,6 @@
 import { Cartesian3, Math as EngineMath, Entity } from '@cesium/engine';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/globeViewer.ts';
+import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { type CameraOrientationControls, createCameraOrientationControls } from './cameraOrientationControls.ts';
 import { readOrbitPose } from './orbitPose.ts';

@@ -36,7 +36,7 @@ export function skyAt(seed: number, timeS: number): Moment[] {
   return fleetOf(seed).flatMap((aircraft) => aircraftAt(aircraft, timeS) ?? []);
 }
 
-const MOST_FLIGHTS = 15_000;
+const MAX_FLIGHTS = 15_000;
 const flights = new Map<string, Flight>();
 
 function flightOf(aircraft: Aircraft, leg: Leg, number: number): Flight {
@@ -50,7 +50,7 @@ function flightOf(aircraft: Aircraft, leg: Leg, number: number): Flight {
     to: leg.to,
     stands: [chance(aircraft.index, number, 663), chance(aircraft.index, number + 1, 663)],
   });
-  if (flights.size >= MOST_FLIGHTS) flights.delete(flights.keys().next().value!);
+  if (flights.size >= MAX_FLIGHTS) flights.delete(flights.keys().next().value!);
   flights.set(key, flight);
   return flight;
 }

@@ -2,7 +2,7 @@ import { Cartesian3, Cartographic } from '@cesium/engine';
 import { expect, test } from 'vitest';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
-import { createTestFleet } from '../fleet/testFleet.ts';
+import { createTestFleet } from '../testing/testFleet.ts';
 import { createFleetModels, type FleetModelsOptions } from './fleetModels.ts';
 
 test('a landing model comes down on its wheels where the ground is drawn, and never hops', () => {

@@ -29,10 +29,10 @@ const RANGES = {
 };
 /** From this height above a runway on, aircraft keep to the ground that is drawn. */
 const FLARE_M = 60;
-const MOST_IN_COCKPIT = 60;
+const MAX_IN_COCKPIT = 60;
 const MINIMUM_SIZE_PX = 24;
 const CAP_WARNING_PAUSE_MS = 5_000;
-const LEAST_ALPHA_CHANGE = 0.005;
+const MIN_ALPHA_CHANGE = 0.005;
 /** The models' noses point to -X. */
 const HEADING_OFFSET_DEG = 180;
 
@@ -86,7 +86,7 @@ export function createFleetModels({
     }
     near.sort(byRank);
     const { addM } = range();
-    const most = isCockpit() ? Math.min(MOST_IN_COCKPIT, range().most) : range().most;
+    const most = isCockpit() ? Math.min(MAX_IN_COCKPIT, range().most) : range().most;
     let left = most;
     for (const aircraft of near) {
       if (left === 0) break;
@@ -228,5 +228,5 @@ export function placeModel(model: Model, position: Cartesian3, courseDeg: number
 export function tint(model: Model, color: Color, alpha: number): void {
   const { red, green, blue, alpha: before } = model.color ?? Color.TRANSPARENT;
   const isSame = red === color.red && green === color.green && blue === color.blue;
-  if (!isSame || Math.abs(alpha - before) > LEAST_ALPHA_CHANGE) model.color = Color.fromAlpha(color, alpha, tinted);
+  if (!isSame || Math.abs(alpha - before) > MIN_ALPHA_CHANGE) model.color = Color.fromAlpha(color, alpha, tinted);
 }

@@ -1,7 +1,7 @@
 import { BillboardCollection, Cartesian3 } from '@cesium/engine';
 import { bench, describe } from 'vitest';
-import { contact } from '../fleet/testFleet.ts';
-import { createTestLayer } from '../testLayer.ts';
+import { contact } from '../testing/testFleet.ts';
+import { createTestLayer } from '../testing/testLayer.ts';
 
 // A whole sky of moving aircraft; only what the layer does for a frame counts.
 const COUNT = 10_000;

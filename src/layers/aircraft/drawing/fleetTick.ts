@@ -18,12 +18,12 @@ import type { CockpitContacts } from './cockpitContacts.ts';
 import { type FleetIcons, ICON_SIZE_PX } from './fleetIcons.ts';
 import type { FleetModels } from './fleetModels.ts';
 
-const SHORTEST_PAUSE_MS = 80;
+const MIN_PAUSE_MS = 80;
 const FIRST_STEP_S = 0.08;
-const LEAST_ROTATION_RAD = 0.002;
+const MIN_ROTATION_RAD = 0.002;
 /** As a share of the distance to the camera: a twentieth of a pixel. Until it has gone so far, an aircraft rests. */
 const UNSEEN_MOVE = 5e-5;
-const LONGEST_REST_MS = 6_000;
+const MAX_REST_MS = 6_000;
 /** Nor does it rest while its nose turns by more. */
 const UNSEEN_TURN_DEG = 5;
 /** Nearer ones never rest, as models are handed out among them in every tick. */
@@ -78,7 +78,7 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
     if (!scene || !icons.isShown()) return;
     const nowMs = focusNowMs(state.now());
     const elapsedMs = nowMs - tickedAtMs;
-    if (elapsedMs >= 0 && elapsedMs < SHORTEST_PAUSE_MS) {
+    if (elapsedMs >= 0 && elapsedMs < MIN_PAUSE_MS) {
       moveClose();
       return;
     }
@@ -151,12 +151,12 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
     turnInLine = (turnInLine + 5) % 16;
     const unseenMs = (1000 * distanceM * UNSEEN_MOVE) / Math.max(1, track.speedMps);
     const unturnedMs = (1000 * UNSEEN_TURN_DEG) / Math.abs(track.turnRateDps);
-    const restMs = Math.min(LONGEST_REST_MS, unseenMs, unturnedMs) * (0.5 + turnInLine / 32);
+    const restMs = Math.min(MAX_REST_MS, unseenMs, unturnedMs) * (0.5 + turnInLine / 32);
     aircraft.restsUntilMs = distanceM < RESTS_BEYOND_M ? 0 : nowMs + restMs;
   }
 
   function turnNose(aircraft: Aircraft, nowMs: number): void {
-    const stepS = clamp((nowMs - aircraft.turnedAtMs) / 1000, FIRST_STEP_S, LONGEST_REST_MS / 1000);
+    const stepS = clamp((nowMs - aircraft.turnedAtMs) / 1000, FIRST_STEP_S, MAX_REST_MS / 1000);
     aircraft.turnedAtMs = nowMs;
     const formerDeg = aircraft.displayCourseDeg;
     const courseDeg = motion.turnDisplayCourse(aircraft, stepS);
@@ -233,5 +233,5 @@ function hide(aircraft: Aircraft): void {
 function turn({ billboard, ahead }: Aircraft, view: ViewAxes): void {
   const before = billboard.rotation;
   const rotation = screenRotationTowards(view, billboard.position, ahead, before);
-  if (Math.abs(rotation - before) > LEAST_ROTATION_RAD) billboard.rotation = rotation;
+  if (Math.abs(rotation - before) > MIN_ROTATION_RAD) billboard.rotation = rotation;
 }

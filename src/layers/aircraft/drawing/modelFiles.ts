@@ -2,7 +2,7 @@ import { ColorBlendMode, CustomShader, LightingModel, Model } from '@cesium/engi
 import type { ModelSpec } from './modelSpecs.ts';
 
 /** After so many failures a file isn't asked for any more, see `giveNewChance`. */
-export const MOST_MODEL_FAILURES = 3;
+export const MAX_MODEL_FAILURES = 3;
 const FIRST_RETRY_MS = 1_500;
 
 /**
@@ -78,9 +78,9 @@ export function createModelFiles({ resolveAsset, now }: ModelFilesOptions) {
     mayLoad(url: string): boolean {
       const file = files.get(url);
       if (!file || file.isProven) return true;
-      return !file.isAsked && file.failures < MOST_MODEL_FAILURES && now() >= file.retryAt;
+      return !file.isAsked && file.failures < MAX_MODEL_FAILURES && now() >= file.retryAt;
     },
-    hasGivenUp: (url: string) => (files.get(url)?.failures ?? 0) >= MOST_MODEL_FAILURES && !files.get(url)!.isProven,
+    hasGivenUp: (url: string) => (files.get(url)?.failures ?? 0) >= MAX_MODEL_FAILURES && !files.get(url)!.isProven,
     giveNewChance(url?: string): void {
       for (const [each, { isProven, isAsked }] of files) {
         if (!isProven && !isAsked && (!url || url === each)) files.delete(each);

@@ -4,7 +4,7 @@ import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
 import type { TrackedModelView, TrackedMotion } from '../motion/trackedMotion.ts';
 import type { FleetLook } from './fleetLook.ts';
 import { type FleetModels, placeModel, tint } from './fleetModels.ts';
-import { MOST_MODEL_FAILURES } from './modelFiles.ts';
+import { MAX_MODEL_FAILURES } from './modelFiles.ts';
 import type { ModelSpec } from './modelSpecs.ts';
 
 /** The camera height below which the followed aircraft is a model; once it is one, it stays so a little higher up. */
@@ -87,7 +87,7 @@ export function createTrackedModel({
     if (hasGivenUp || !models.files.hasGivenUp(url)) return;
     hasGivenUp = true;
     console.warn(
-      `[Data:${rules.name}] tracked 3D model gave up after ${MOST_MODEL_FAILURES} failed loads of ${url} — this contact stays 2D until another is selected`,
+      `[Data:${rules.name}] tracked 3D model gave up after ${MAX_MODEL_FAILURES} failed loads of ${url} — this contact stays 2D until another is selected`,
     );
   }
 

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AircraftType, FlightRoute } from '../../../../contract/flights.ts';
 import type { EnrichmentQuery } from '../contacts.ts';
+import { contact, createTestFleet, snapshot } from '../testing/testFleet.ts';
 import { createEnrichment } from './enrichment.ts';
-import { contact, createTestFleet, snapshot } from './testFleet.ts';
 
 beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }));
 afterEach(() => void vi.useRealTimers());

@@ -5,7 +5,7 @@ import type { AircraftSnapshotSource } from '../contacts.ts';
 import type { LatLon } from '../motion/kinematics.ts';
 import { PlaybackClock } from '../motion/playbackClock.ts';
 import type { Aircraft } from './aircraft.ts';
-import { createFeedState, type FeedState } from './feedState.ts';
+import { createFeedState, type FeedState } from './feedRecord.ts';
 
 /** In what the layers of aircraft differ. */
 export interface FleetRules {

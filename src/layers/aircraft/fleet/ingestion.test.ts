@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { LiveSourceError } from '../../../app/sources/liveSource.ts';
 import type { AircraftSnapshot } from '../contacts.ts';
-import { feedStats } from './feedState.ts';
+import { contact, createTestFleet, snapshot } from '../testing/testFleet.ts';
+import { feedStats } from './feedRecord.ts';
 import { createIngestion } from './ingestion.ts';
 import type { ApplySnapshot } from './snapshotApplier.ts';
-import { contact, createTestFleet, snapshot } from './testFleet.ts';
 
 beforeEach(() => {
   vi.spyOn(console, 'info').mockImplementation(() => {});

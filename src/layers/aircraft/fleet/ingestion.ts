@@ -2,7 +2,7 @@ import { LiveSourceError } from '../../../app/sources/liveSource.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { isAbort, joinSignals } from '../../../lib/abort.ts';
 import type { AircraftQuery, AircraftSnapshot } from '../contacts.ts';
-import { beginRefresh } from './feedState.ts';
+import { beginRefresh } from './feedRecord.ts';
 import type { FleetTracking } from './fleetParts.ts';
 import type { FleetState } from './fleetState.ts';
 import type { ApplySnapshot } from './snapshotApplier.ts';

@@ -1,6 +1,6 @@
 import { Cartesian3, Cartographic } from '@cesium/engine';
 import { expect, test } from 'vitest';
-import { contact, createTestFleet, snapshot } from './testFleet.ts';
+import { contact, createTestFleet, snapshot } from '../testing/testFleet.ts';
 
 const START = Date.UTC(2026, 0, 31, 12);
 

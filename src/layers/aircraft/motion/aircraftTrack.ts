@@ -28,19 +28,19 @@ const KEPT_FIXES = 5;
 /** Times are rounded: a speed worked out over less would be far off. */
 const CLOSEST_FIXES_MS = 5_000;
 /** After a longer silence the aircraft begins anew: between such fixes lies a flight that nobody saw. */
-export const LONGEST_GAP_MS = 300_000;
+export const MAX_GAP_MS = 300_000;
 /** The feed has news every 90 seconds or so, and one missing report shouldn't stop an aircraft in the air. */
-const SHORTEST_COAST_S = 120;
-const LONGEST_COAST_MS = 300_000;
-const LONGEST_BACKWARD_MS = 150_000;
+const MIN_COAST_S = 120;
+const MAX_COAST_MS = 300_000;
+const MAX_BACKWARD_MS = 150_000;
 
 /** How sharply an aircraft turns, speeds up and brakes to get back on its path, in metres a second squared. */
 const SHARPEST_IN_FLIGHT = 4;
 const SHARPEST_ON_GROUND = 1;
-const LONGEST_DETOUR_S = 128;
+const MAX_DETOUR_S = 128;
 /** An aircraft that isn't within reach of its path even so is put there at once. */
 const FASTEST_DETOUR_MPS = 350;
-const LEAST_DETOUR_M = 0.5;
+const MIN_DETOUR_M = 0.5;
 
 const trial = new Leg();
 const place = new Cartesian3();
@@ -95,7 +95,7 @@ export class AircraftTrack {
   change(shownMs: number, edit: () => void, newShownMs = shownMs): void {
     const from = this.#fixAt(shownMs, newShownMs);
     const detour = this.#detour;
-    if (newShownMs - shownMs > LONGEST_GAP_MS) this.restart();
+    if (newShownMs - shownMs > MAX_GAP_MS) this.restart();
     edit();
     this.#detour = null;
     this.#leg.startMs = Number.NaN;
@@ -107,7 +107,7 @@ export class AircraftTrack {
 
   #isAt({ epochMs, position }: FlightFix): boolean {
     this.locate(epochMs, place);
-    return Cartesian3.distance(place, position) < LEAST_DETOUR_M;
+    return Cartesian3.distance(place, position) < MIN_DETOUR_M;
   }
 
   /** Null where none is needed, or none would help. */
@@ -120,7 +120,7 @@ export class AircraftTrack {
       to = this.#fixAt(from.epochMs + seconds * 1000)!;
       trial.between(from, to, this.fliesSideways);
       seconds *= 1.5;
-    } while (seconds < LONGEST_DETOUR_S && trial.sharpness > sharpest);
+    } while (seconds < MAX_DETOUR_S && trial.sharpness > sharpest);
     return trial.speedMps < FASTEST_DETOUR_MPS ? { from, to } : null;
   }
 
@@ -135,7 +135,7 @@ export class AircraftTrack {
     if (last && fix.epochMs <= last.epochMs) return false;
     const isSuperseded = ({ isInvented, epochMs }: FlightFix) => isInvented || fix.epochMs - epochMs < CLOSEST_FIXES_MS;
     while (this.fixes.length > 0 && isSuperseded(this.fixes.at(-1)!)) this.fixes.pop();
-    if (last && fix.epochMs - last.epochMs > LONGEST_GAP_MS) this.fixes.length = 0;
+    if (last && fix.epochMs - last.epochMs > MAX_GAP_MS) this.fixes.length = 0;
     this.#append(fix, shownMs);
     return true;
   }
@@ -166,10 +166,10 @@ export class AircraftTrack {
    */
   coast(lastContactMs: number | null, pictureMs: number | null): void {
     const fixEpochMs = this.fixes.at(-1)?.epochMs ?? 0;
-    const contact = { fixEpochMs, lastContactEpochMs: lastContactMs, minimumSec: SHORTEST_COAST_S };
+    const contact = { fixEpochMs, lastContactEpochMs: lastContactMs, minimumSec: MIN_COAST_S };
     const horizonMs = deadReckoningHorizonSec(contact) * 1000;
     const isWellKnown = pictureMs !== null && pictureMs <= fixEpochMs + horizonMs;
-    this.#coastsUntilMs = fixEpochMs + (isWellKnown ? LONGEST_COAST_MS : horizonMs);
+    this.#coastsUntilMs = fixEpochMs + (isWellKnown ? MAX_COAST_MS : horizonMs);
     this.#leg.startMs = Number.NaN;
   }
 
@@ -198,7 +198,7 @@ export class AircraftTrack {
     if (timeMs >= newest.epochMs) {
       leg.beyond(newest, this.turnRateDps, newest.epochMs, this.#coastsUntilMs);
     } else if (timeMs < oldest.epochMs) {
-      leg.beyond(oldest, 0, oldest.epochMs - LONGEST_BACKWARD_MS, oldest.epochMs);
+      leg.beyond(oldest, 0, oldest.epochMs - MAX_BACKWARD_MS, oldest.epochMs);
     } else {
       let next = fixes.length - 1;
       while (fixes[next - 1]!.epochMs > timeMs) next -= 1;

@@ -1,6 +1,6 @@
 import { Cartesian3 } from '@cesium/engine';
 import { bench } from 'vitest';
-import { contact, createTestFleet, snapshot } from '../fleet/testFleet.ts';
+import { contact, createTestFleet, snapshot } from '../testing/testFleet.ts';
 
 // One frame of a busy sky: some turn, some taxi, most fly straight on.
 const START = Date.UTC(2026, 0, 31, 12);

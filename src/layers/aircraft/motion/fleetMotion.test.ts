@@ -2,7 +2,7 @@ import { Cartesian3, Cartographic } from '@cesium/engine';
 import { expect, test } from 'vitest';
 import { localAxes } from '../../../engine/localAxes.ts';
 import type { AircraftContact } from '../contacts.ts';
-import { contact, createTestFleet, snapshot } from '../fleet/testFleet.ts';
+import { contact, createTestFleet, snapshot } from '../testing/testFleet.ts';
 import { advanceLatLon } from './kinematics.ts';
 
 const START = Date.UTC(2026, 0, 31, 12);

@@ -10,14 +10,14 @@ const TURNING_RAD_PER_S = 1e-4;
 /** With a reported speed that exceeds the one flown by more, the path would overshoot its end and turn back. */
 const LARGEST_SPEED_RATIO = 3;
 /** Two positions closer together tell no course. */
-const LEAST_WAY_M = 25;
+const MIN_WAY_M = 25;
 
 /** So far off in the middle, the course may change evenly, which saves an arc tangent in every frame. */
 const EVEN_ENOUGH_DEG = 3;
 
 /** Shares of the time between two fixes that an aircraft spends in the air when one of them is on the ground. */
-const SHORTEST_CLIMB = 0.2;
-const LONGEST_CLIMB = 0.75;
+const MIN_CLIMB = 0.2;
+const MAX_CLIMB = 0.75;
 /** Steeper reports are wrong, or don't last. */
 const STEEPEST_DESCENT_MPS = 15;
 
@@ -113,7 +113,7 @@ export class Leg {
     this.#courseDeg = from.courseDeg;
     this.#courseChangeDps = turnDeg / seconds;
     const unevenDeg = wrapDeg180(this.#pathCourse(seconds / 2) - from.courseDeg - turnDeg / 2);
-    const isLongEnough = this.speedMps * seconds >= LEAST_WAY_M;
+    const isLongEnough = this.speedMps * seconds >= MIN_WAY_M;
     this.#followsPath = !fliesSideways && isLongEnough && Math.abs(unevenDeg) > EVEN_ENOUGH_DEG;
   }
 
@@ -123,7 +123,7 @@ export class Leg {
     const air = isLanding ? from : to;
     const heightM = Math.max(1, Math.abs(climbM));
     this.#liftM = heightM;
-    const airborneS = clamp(heightM / Math.abs(air.climbMps || 1), seconds * SHORTEST_CLIMB, seconds * LONGEST_CLIMB);
+    const airborneS = clamp(heightM / Math.abs(air.climbMps || 1), seconds * MIN_CLIMB, seconds * MAX_CLIMB);
     this.#climbS = isLanding ? -airborneS : airborneS;
     this.#runwayS = isLanding ? airborneS : seconds - airborneS;
     Ellipsoid.WGS84.geodeticSurfaceNormal(air.position, up);
@@ -166,7 +166,11 @@ export class Leg {
     this.#vz = speedNorth * this.#northZ;
     if (isBefore && !fix.isOnGround && (fix.climbMps ?? 0) < 0) {
       // One that was first heard just above the runway came from higher up, not through the hills.
-      Cartesian3.multiplyByScalar(Cartesian3.cross(east, north, up), Math.max(fix.climbMps!, -STEEPEST_DESCENT_MPS), up);
+      Cartesian3.multiplyByScalar(
+        Cartesian3.cross(east, north, up),
+        Math.max(fix.climbMps!, -STEEPEST_DESCENT_MPS),
+        up,
+      );
       this.#vx += up.x;
       this.#vy += up.y;
       this.#vz += up.z;

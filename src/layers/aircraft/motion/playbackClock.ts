@@ -3,7 +3,7 @@ import { clamp } from '../../../lib/clamp.ts';
 /** A picture this much later than the last is a new one; feeds that tell only its age date the same one anew. */
 const SAME_PICTURE_MS = 5_000;
 /** Longer without a new picture is a failure, not the feed's pace. */
-const LONGEST_PACE_MS = 150_000;
+const MAX_PACE_MS = 150_000;
 /** With quick feeds the shown time may run a little past the newest picture … */
 const AHEAD_MS = 10_000;
 /** … with slow ones a reserve is worth more: by then turning and braking aircraft are far from where one would guess. */
@@ -13,7 +13,7 @@ const CATCH_UP = 0.25;
 /** … and it takes about so long, as a lurch of the whole fleet would be seen. */
 const CATCH_UP_MS = 60_000;
 /** Farther off, it jumps there. */
-const LONGEST_CATCH_UP_MS = 120_000;
+const MAX_CATCH_UP_MS = 120_000;
 /** Nobody asks for the time for so long unless the page is hidden or the device asleep. */
 const ASLEEP_MS = 10_000;
 
@@ -64,7 +64,7 @@ export class PlaybackClock {
       const missingMs = this.#wantedLagMs - this.#lagMs;
       const mostMs = elapsedMs * CATCH_UP;
       const stepMs = missingMs * Math.min(1, elapsedMs / CATCH_UP_MS);
-      if (Math.abs(missingMs) <= LONGEST_CATCH_UP_MS) this.#lagMs += clamp(stepMs, -mostMs, mostMs);
+      if (Math.abs(missingMs) <= MAX_CATCH_UP_MS) this.#lagMs += clamp(stepMs, -mostMs, mostMs);
     }
     return now - this.#lagMs;
   }
@@ -78,16 +78,16 @@ export class PlaybackClock {
       this.#newestMs = takenAtMs;
       this.#newestCameAtMs = now;
       this.#ageMs = now - takenAtMs;
-      if (paceMs > this.#paceMs && paceMs <= LONGEST_PACE_MS) this.#paceMs = paceMs;
+      if (paceMs > this.#paceMs && paceMs <= MAX_PACE_MS) this.#paceMs = paceMs;
       else if (paceMs < this.#paceMs) this.#paceMs += (paceMs - this.#paceMs) / 4;
     } else {
       // The next one can't come before the next question.
       const soonestMs = now - this.#newestCameAtMs + this.#delayMs;
-      this.#paceMs = Math.max(this.#paceMs, Math.min(soonestMs, LONGEST_PACE_MS));
+      this.#paceMs = Math.max(this.#paceMs, Math.min(soonestMs, MAX_PACE_MS));
     }
     this.#wantedLagMs =
       Math.min(0, this.#ageMs) + Math.max(this.#delayMs, Math.max(0, this.#ageMs) + this.#paceMs * RESERVE - AHEAD_MS);
-    if (isFirst || Math.abs(this.#wantedLagMs - this.#lagMs) > LONGEST_CATCH_UP_MS) this.#lagMs = this.#wantedLagMs;
+    if (isFirst || Math.abs(this.#wantedLagMs - this.#lagMs) > MAX_CATCH_UP_MS) this.#lagMs = this.#wantedLagMs;
   }
 
   getDiagnostics() {

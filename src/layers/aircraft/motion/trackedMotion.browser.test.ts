@@ -1,9 +1,9 @@
 import { Cartesian3 } from '@cesium/engine';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createGlobeViewer } from '../../../app/viewer/globeViewer.ts';
+import { createGlobeViewer } from '../../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { getFocusTarget } from '../../../overlay/sprites/focusTarget.ts';
-import { contact, createTestFleet, snapshot } from '../fleet/testFleet.ts';
+import { contact, createTestFleet, snapshot } from '../testing/testFleet.ts';
 import { createTrackedMotion, type TrackedModelView } from './trackedMotion.ts';
 
 let viewer: GlobeViewer;

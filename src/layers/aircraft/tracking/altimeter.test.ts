@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { contact, createTestFleet, snapshot } from '../fleet/testFleet.ts';
+import { contact, createTestFleet, snapshot } from '../testing/testFleet.ts';
 import { readAltimeter } from './altimeter.ts';
 
 test('remembered altitudes become true heights, also for an aircraft that has landed', () => {

@@ -5,13 +5,13 @@ import type { Trail } from '../../../overlay/sprites/trails.ts';
 import type { TrackPoint } from '../contacts.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
-import { type FlightFix, LONGEST_GAP_MS } from '../motion/aircraftTrack.ts';
+import { type FlightFix, MAX_GAP_MS } from '../motion/aircraftTrack.ts';
 import { wrapDeg180 } from '../motion/kinematics.ts';
 import type { TrackedModelView, TrackedMotion } from '../motion/trackedMotion.ts';
 import { readAltimeter } from './altimeter.ts';
 
 const WIDTH_PX = 2.5;
-const MOST_POINTS = 400;
+const MAX_POINTS = 400;
 const HISTORY_LIMIT_MS = 8_000;
 /** The path is kept so closely that the line never cuts a corner. */
 const STRAIGHT_STEP_MS = 20_000;
@@ -95,12 +95,12 @@ export function createTrackedTrail({
     const shownMs = clock.shownMs();
     const flown = past.filter(({ epochMs }) => epochMs <= shownMs);
     const untilMs = flown.at(-1)?.epochMs ?? Number.NEGATIVE_INFINITY;
-    points = [...flown, ...reportsOf(aircraft, untilMs, shownMs)].slice(-MOST_POINTS);
+    points = [...flown, ...reportsOf(aircraft, untilMs, shownMs)].slice(-MAX_POINTS);
     settled = 0;
 
     const [firstFix] = track.fixes;
     const ahead = past.slice(Math.max(0, flown.length - 1)).filter(({ epochMs }) => epochMs < firstFix!.epochMs);
-    const isJoined = ahead.length > 0 && firstFix!.epochMs - ahead.at(-1)!.epochMs < LONGEST_GAP_MS;
+    const isJoined = ahead.length > 0 && firstFix!.epochMs - ahead.at(-1)!.epochMs < MAX_GAP_MS;
     const way = isJoined ? [...ahead, firstFix!] : ahead;
     const fillIn = () => track.recall(way.flatMap((point, index) => fixOf(point, way[index + 1])));
     // One that was heard for the first time a moment ago was shown where it may have come from. Better put it right at
@@ -136,7 +136,7 @@ export function createTrackedTrail({
     }
     points.push({ epochMs: shownMs, position: Cartesian3.clone(position), isOnGround: track.isOnGround });
     lastCourseDeg = track.courseDeg;
-    const surplus = points.length - MOST_POINTS;
+    const surplus = points.length - MAX_POINTS;
     if (surplus > 0) {
       points.splice(0, surplus);
       settled = 0;

@@ -42,7 +42,7 @@ async function start(options: PanelChromeOptions = {}): Promise<void> {
   chrome?.destroy();
   document.body.innerHTML = markup;
   chrome = new PanelChrome({ readHud: () => hud, readShareLinks: () => links, ...options });
-  chrome._initPanelChrome();
+  chrome.initPanelChrome();
   await settle();
 }
 
@@ -141,11 +141,11 @@ describe('the dock', () => {
     chrome.setPanelCollapsed('control-panel', false, { explicit: true });
     pin().click();
     expect(pin().ariaPressed).toBe('true');
-    const state = chrome._buildSharePanelState()!;
+    const state = chrome.buildSharePanelState()!;
     expect(state.specs[0]).toEqual({ id: 'control-panel', collapsed: false, pinned: true });
     pin().click();
     expect(openPanels()).not.toContain('control');
-    chrome._restorePanelState({ specs: [{ id: 'control-panel', collapsed: true, pinned: true }] });
+    chrome.restorePanelState({ specs: [{ id: 'control-panel', collapsed: true, pinned: true }] });
     expect(openPanels()).toContain('control');
   });
 });
@@ -167,7 +167,7 @@ describe('the columns', () => {
     const body = element('data-panel').querySelector('.panel-body')!;
     body.scrollTop = 1e6;
     const { scrollTop } = body;
-    chrome._schedulePanelLayout();
+    chrome.schedulePanelLayout();
     await settle();
     expect(scrollTop).toBeGreaterThan(1000);
     expect(body.scrollTop).toBe(scrollTop);
@@ -183,7 +183,7 @@ describe('the columns', () => {
     chrome.setPanelCollapsed('data-panel', false, { explicit: true });
     await settle();
     expect(openPanels().filter((id) => id === 'data' || id === 'scene')).toEqual(['data']);
-    expect(chrome._buildSharePanelState()!.specs).toContainEqual({ id: 'scene-panel', collapsed: false });
+    expect(chrome.buildSharePanelState()!.specs).toContainEqual({ id: 'scene-panel', collapsed: false });
 
     const changes = vi.fn();
     const observer = new MutationObserver(changes);
@@ -201,7 +201,7 @@ describe('the columns', () => {
     chrome.setPanelCollapsed('pp-toggles', false);
     Object.assign(hud, { visible: true, variant: 'cyber' });
     document.documentElement.dataset.uiTheme = 'cyber';
-    chrome._scheduleAdaptivePanelLayout();
+    chrome.scheduleAdaptivePanelLayout();
     await settle();
     const rail = () => openPanels().filter((id) => ['pp-toggles', 'weather', 'global-context'].includes(id));
     expect(rail()).toEqual(['pp-toggles']);
@@ -209,7 +209,7 @@ describe('the columns', () => {
     await settle();
     expect(rail()).toEqual(['global-context']);
     hud.variant = 'operator';
-    chrome._scheduleAdaptivePanelLayout();
+    chrome.scheduleAdaptivePanelLayout();
     await settle();
     expect(rail()).toEqual(['weather', 'global-context']);
   });
@@ -222,7 +222,7 @@ test('a phone shows one panel at a time, and none at first', async () => {
   chrome.setPanelCollapsed('data-panel', false, { explicit: true });
   chrome.setPanelCollapsed('control-panel', false, { explicit: true });
   expect(openPanels()).not.toContain('data');
-  chrome._restorePanelState({ specs: ['data-panel', 'scene-panel'].map((id) => ({ id, collapsed: false })) });
+  chrome.restorePanelState({ specs: ['data-panel', 'scene-panel'].map((id) => ({ id, collapsed: false })) });
   await settle();
   expect(openPanels().filter((id) => id !== 'radio')).toEqual(['scene']);
   await page.viewport(1440, 900);

@@ -67,12 +67,12 @@ export class PanelChrome {
         return { visible: hud?.visible ?? false, variant: hud?.getVariant() ?? '' };
       },
       scheduleCockpitLayout: () => options.readCockpit?.()?.scheduleContextLayout(),
-      onCollapse: (panel) => this._syncPanelCollapseButton(panel),
+      onCollapse: (panel) => this.syncPanelCollapseButton(panel),
     });
   }
 
   /** Binds the panels of the page and brings back how the user left them. Call once, when every region stands. */
-  _initPanelChrome(): void {
+  initPanelChrome(): void {
     const buttons = [...document.querySelectorAll<HTMLElement>('.panel-collapse-btn[data-collapse-target]')];
     for (const panelId of new Set(buttons.map(({ dataset }) => dataset.collapseTarget!))) {
       const panel = document.getElementById(panelId);
@@ -105,7 +105,7 @@ export class PanelChrome {
       this.setPanelCollapsed(hostId, false, { explicit: explicit && isCyber(), restore, persist, syncShare });
     }
     if (isOpen(panel) !== collapsed && !gaveWay(panel)) {
-      this._syncPanelCollapseButton(panel);
+      this.syncPanelCollapseButton(panel);
       return;
     }
     if (!collapsed) {
@@ -119,7 +119,7 @@ export class PanelChrome {
     panel.classList.remove(AUTO_COLLAPSED, ACCORDION_COLLAPSED);
     panel.classList.toggle('collapsed', collapsed);
     if (panelId === 'data-panel') this.#takeTurnsWithCockpit(readCockpit?.(), collapsed);
-    this._syncPanelCollapseButton(panel);
+    this.syncPanelCollapseButton(panel);
     if (persist) keepCollapsed(panelId, collapsed);
     onPanelResized?.(panelId);
     this.#layout.schedule(this.#layout.sideOf(panel), { reconsiderAutoCollapse: true });
@@ -127,7 +127,7 @@ export class PanelChrome {
   }
 
   /** Keeps a tray of the dock open, or lets it close again. Returns whether it is pinned now. */
-  _setCommandDockPanelPinState(
+  setCommandDockPanelPinState(
     trayId: string,
     pinned?: boolean,
     { restore = false, persist = true, syncShare = true }: Omit<CollapseOptions, 'explicit'> = {},
@@ -149,23 +149,23 @@ export class PanelChrome {
     return isPinned;
   }
 
-  _syncPanelCollapseButton(panel: HTMLElement): void {
+  syncPanelCollapseButton(panel: HTMLElement): void {
     syncCollapseButtons(panel);
     if (panel.id === 'radio-panel' || panel.id === 'global-context-panel') this.#options.radio?.sync();
   }
 
   /** Fits the columns to the page at the next frame, for a panel or a region whose size or place changed. */
-  _schedulePanelLayout(side?: 'left' | 'right' | null, options?: ScheduleOptions): void {
+  schedulePanelLayout(side?: 'left' | 'right' | null, options?: ScheduleOptions): void {
     this.#layout.schedule(side, options);
   }
 
   /** For a HUD that appeared, went or changed its layout; `settle` waits for its fading too. */
-  _scheduleAdaptivePanelLayout(options?: { settle?: boolean }): void {
+  scheduleAdaptivePanelLayout(options?: { settle?: boolean }): void {
     this.#layout.scheduleForHud(options);
   }
 
   /** The panels as a link describes them. One that only gave way to others counts as open. */
-  _buildSharePanelState(): PanelState | null {
+  buildSharePanelState(): PanelState | null {
     const specs = SHARE_PANELS.flatMap(({ id, pinnable }) => {
       const panel = document.getElementById(id);
       if (!panel) return [];
@@ -175,14 +175,14 @@ export class PanelChrome {
     return specs.length > 0 ? { specs } : null;
   }
 
-  _restorePanelState(state: PanelState | null | undefined): void {
+  restorePanelState(state: PanelState | null | undefined): void {
     if (!state) return;
     const options = { restore: true, persist: false, syncShare: false };
     for (const { id, pinnable } of SHARE_PANELS) {
       const spec = state.specs.find((candidate) => candidate.id === id);
       if (!spec) continue;
       const pinned = pinnable && typeof spec.pinned === 'boolean' ? spec.pinned : null;
-      if (pinned !== null) this._setCommandDockPanelPinState(id, pinned, options);
+      if (pinned !== null) this.setCommandDockPanelPinState(id, pinned, options);
       this.setPanelCollapsed(id, spec.collapsed && !pinned, options);
     }
     this.#options.readShareLinks?.()?.onPanelStateChange();
@@ -230,7 +230,7 @@ export class PanelChrome {
     const toggle = panel?.querySelector<HTMLElement>(`[data-dock-toggle-target="${trayId}"]`);
     if (!panel || !toggle) return;
     panel.classList.add('collapsed');
-    this._syncPanelCollapseButton(panel);
+    this.syncPanelCollapseButton(panel);
     this.#disclosures.push(
       createHoverDisclosure({
         panel,
@@ -245,7 +245,7 @@ export class PanelChrome {
     const pin = panel.querySelector(`.dock-pin-btn[data-pin-target="${trayId}"]`);
     this.#lifetime.listen(pin, 'click', (event) => {
       event.stopPropagation(); // a click on a closed tray opens it
-      this._setCommandDockPanelPinState(trayId);
+      this.setCommandDockPanelPinState(trayId);
     });
   }
 
@@ -259,7 +259,7 @@ export class PanelChrome {
     // Panels that open by themselves when there is something to show respect a state that somebody chose.
     panel.dataset.collapsedPreference = isShared ? 'share' : stored === null ? 'default' : 'stored';
     if (stored === false) this.#layout.showSheet(panel);
-    this._syncPanelCollapseButton(panel);
+    this.syncPanelCollapseButton(panel);
   }
 
   /** The panels that have to close when this one opens. */

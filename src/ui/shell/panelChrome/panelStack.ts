@@ -25,7 +25,7 @@ export interface PanelStackOptions {
 
 /** A closed panel that steps aside has no height, but needs it again when it returns. */
 const closedHeights = new WeakMap<HTMLElement, number>();
-const LEAST_CLOSED_HEIGHT = 36;
+const MIN_CLOSED_HEIGHT = 36;
 
 export function stackPanels(stack: HTMLElement): HTMLElement[] {
   return [...stack.querySelectorAll<HTMLElement>(':scope > [data-panel-id]:not([hidden])')];
@@ -83,7 +83,7 @@ export function measureNaturalHeight(panel: HTMLElement): number {
 
 export function measureClosedHeight(panel: HTMLElement): number {
   if (panel.offsetHeight > 0) closedHeights.set(panel, panel.offsetHeight);
-  return closedHeights.get(panel) ?? LEAST_CLOSED_HEIGHT;
+  return closedHeights.get(panel) ?? MIN_CLOSED_HEIGHT;
 }
 
 export function rowGapOf(stack: HTMLElement): number {

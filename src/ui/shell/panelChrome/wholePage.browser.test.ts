@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
-import { findCollisions, pageMarkup } from '../../page/testPage.ts';
+import { findCollisions, pageMarkup } from '../../page/testing/testPage.ts';
 import { PanelChrome } from './panelChrome.ts';
 
 const rows = '<div style="height: 40px">Row</div>';
@@ -44,10 +44,10 @@ test.each([
   find('global-loading-label').textContent = 'LOADING LIVE DATA';
   find('key-setup-chip').hidden = false;
   chrome = new PanelChrome();
-  chrome._initPanelChrome();
+  chrome.initPanelChrome();
   for (const id of ['weather-panel', 'pp-toggles', 'data-panel']) chrome.setPanelCollapsed(id, false);
   // On a phone that is a sheet over the others.
-  if (width > 720) chrome._setCommandDockPanelPinState('control-panel', true);
+  if (width > 720) chrome.setCommandDockPanelPinState('control-panel', true);
   await settle();
 
   const regions = document.querySelectorAll(

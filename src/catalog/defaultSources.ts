@@ -1,0 +1,25 @@
+import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
+import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
+
+/** The page's own client for every feed, by source key. A new feed is one line here. */
+function createOwnSources() {
+  return {
+    flights: createFlightsSource(),
+    military: createMilitarySource(),
+  };
+}
+
+export type AppSources = ReturnType<typeof createOwnSources>;
+
+/** A source given as undefined counts as not configured, and its layers say so. */
+export type SourceOverrides = Partial<AppSources>;
+
+export function createDefaultSources(overrides: SourceOverrides = {}): Partial<AppSources> {
+  if (overrides === null || typeof overrides !== 'object' || Array.isArray(overrides)) {
+    throw new TypeError('Source overrides must be an object');
+  }
+  const own = createOwnSources();
+  const unknown = Object.keys(overrides).find((key) => !Object.hasOwn(own, key));
+  if (unknown !== undefined) throw new TypeError(`Unknown source: ${unknown}`);
+  return { ...own, ...overrides };
+}

@@ -1,0 +1,28 @@
+import type { DataLayer } from '../data/dataLayer.ts';
+import type { LayerServices } from '../data/layerServices.ts';
+import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
+import type { MilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
+import type { AppSources } from './defaultSources.ts';
+
+export interface LayerInput extends LayerServices {
+  readonly sources: AppSources;
+  readonly layers: BuiltLayers;
+  /** Which aircraft are military, so that only one layer shows each. */
+  readonly militaryRegistry: MilitaryRegistry;
+}
+
+/** The layers that stand above in the list. One that others build upon is named here with its own type. */
+export interface BuiltLayers {
+  readonly [layerId: string]: DataLayer;
+}
+
+export type LayerBindings = Readonly<Record<string, (input: LayerInput) => DataLayer>>;
+
+/**
+ * Every layer, in the order in which they are registered. A new one is one line here:
+ *
+ *     tides: (input) => createTidesLayer({ ...input, source: input.sources.tides }),
+ */
+export const LAYER_BINDINGS: LayerBindings = {
+  flights: (input) => createFlightsLayer({ ...input, source: input.sources.flights }),
+};

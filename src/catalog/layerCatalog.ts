@@ -1,0 +1,90 @@
+import type { SurfaceServices } from '../app/ground/surfaceServices.ts';
+import { type AvailabilityLookup, createSourceCatalog, requirementsOf } from '../app/sources/sourceCatalog.ts';
+import type { DataLayer } from '../data/dataLayer.ts';
+import { LAYER_STATE_REGISTRY } from '../data/layerState/registry.ts';
+import type { TrackingLayers } from '../data/links/navigationCoordinator.ts';
+import type { SerializationEntry } from '../data/manager/dataManager.ts';
+import { createMilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
+import { createLayerServices } from './createLayerServices.ts';
+import { type AppSources, createDefaultSources, type SourceOverrides } from './defaultSources.ts';
+import { LAYER_BINDINGS, type LayerBindings } from './layerBindings.ts';
+
+/** Every data layer of the page, and what becomes of its state when the page closes. */
+export interface LayerCatalog {
+  /** In registration order. */
+  readonly layers: readonly DataLayer[];
+  /** One entry a layer; the data manager refuses to start with more or fewer. */
+  readonly metadata: readonly SerializationEntry[];
+  get(layerId: string): DataLayer | undefined;
+  readonly getSourceAvailability: AvailabilityLookup;
+}
+
+/** What each layer keeps. The user's own receiver is nobody else's business, so its layer never leaves the page. */
+export const LAYER_SERIALIZATION_REGISTRY: readonly SerializationEntry[] = Object.freeze([
+  ...LAYER_STATE_REGISTRY,
+  Object.freeze({ id: 'local-adsb', disposition: 'local-only' as const }),
+]);
+
+export interface CatalogOptions {
+  /** Ends with the application. */
+  signal: AbortSignal;
+  surface: SurfaceServices;
+  sources?: SourceOverrides;
+  bindings?: LayerBindings;
+  registry?: readonly SerializationEntry[];
+}
+
+/** Builds every layer over its source. */
+export function createDefaultCatalog({
+  signal,
+  surface,
+  sources: overrides,
+  bindings = LAYER_BINDINGS,
+  registry = LAYER_SERIALIZATION_REGISTRY,
+}: CatalogOptions): LayerCatalog {
+  signal.throwIfAborted();
+  const ids = Object.keys(bindings);
+  const sourceCatalog = createSourceCatalog<AppSources>(createDefaultSources(overrides), {
+    requirements: requirementsOf(ids),
+  });
+  const { sources } = sourceCatalog;
+  const militaryRegistry = createMilitaryRegistry();
+  if (sources.military) militaryRegistry.configureSource(sources.military, { signal });
+
+  const layers: Record<string, DataLayer> = {};
+  const input = { ...createLayerServices({ surface, signal }), sources, militaryRegistry, layers };
+  for (const [id, create] of Object.entries(bindings)) layers[id] = create(input);
+  const built = Object.values(layers);
+  return Object.freeze({
+    layers: Object.freeze(built),
+    metadata: Object.freeze(registry.filter(({ id }) => ids.includes(id))),
+    get: (layerId: string) => (Object.hasOwn(layers, layerId) ? layers[layerId] : undefined),
+    getSourceAvailability: sourceCatalog.createAvailabilityLookup(built),
+  });
+}
+
+/** The layers that the page's controls speak to directly, by the names that the controls use. */
+export const CONTROL_LAYER_IDS = Object.freeze({
+  trafficLayer: 'traffic',
+  flightsLayer: 'flights',
+  militaryFlightsLayer: 'military',
+  satellitesLayer: 'satellites',
+  cctvLayer: 'cctv',
+  streetLevelLayer: 'street-level',
+  radioLayer: 'radio',
+  bikeshareLayer: 'bikeshare',
+  transitLayer: 'transit',
+  aisLiveVesselsLayer: 'ais-live-vessels',
+  militaryAwarenessLayer: 'military-awareness',
+  militaryInstallationsLayer: 'military-installations',
+  rocketLaunchesLayer: 'rocket-launches',
+  localAdsbLayer: 'local-adsb',
+});
+
+export type ControlLayers = TrackingLayers & { readonly [Name in keyof typeof CONTROL_LAYER_IDS]?: DataLayer };
+
+/** Without those that the catalog lacks. */
+export function resolveControlLayers(catalog: Pick<LayerCatalog, 'get'>): ControlLayers {
+  const layers = Object.entries(CONTROL_LAYER_IDS).map(([name, id]) => [name, catalog.get(id)] as const);
+  return Object.fromEntries(layers.filter(([, layer]) => layer));
+}

@@ -1,0 +1,40 @@
+import type { LayerCatalog } from '../catalog/layerCatalog.ts';
+import { DataManager } from '../data/manager/dataManager.ts';
+import { createDataPanelPresentation, type DataPanelPresentation } from '../ui/dataPanel/dataPanelPresentation.ts';
+import type { StageInput } from './application.ts';
+import type { ControlsStage } from './controlsStage.ts';
+import type { SceneStage } from './sceneStage.ts';
+
+export interface DataStage {
+  readonly dataManager: DataManager;
+  readonly catalog: LayerCatalog;
+  readonly presentation: DataPanelPresentation;
+}
+
+export interface DataStageInput extends StageInput {
+  readonly scene: SceneStage;
+  readonly controls: ControlsStage;
+  readonly catalog: LayerCatalog;
+}
+
+/** The third stage: the layers, the panel that switches them, and what this browser or the address remembers of them. */
+export function setUpData({ scene, controls, catalog, defer }: DataStageInput): DataStage {
+  const { viewer, mapStackController } = scene;
+  const dataManager = new DataManager(viewer, { getSourceAvailability: catalog.getSourceAvailability });
+  defer(async () => {
+    await dataManager.destroyAll();
+    const remaining = [...dataManager.layers.keys()];
+    if (remaining.length > 0) throw new Error(`Data layers could not be destroyed: ${remaining.join(', ')}`);
+  });
+  const presentation = createDataPanelPresentation(dataManager);
+  defer(() => presentation.destroy());
+
+  for (const layer of catalog.layers) dataManager.register(layer);
+  for (const layer of catalog.layers) layer.attachDataManager?.(dataManager);
+  for (const layer of catalog.layers) layer.attachMapStackController?.(mapStackController);
+  dataManager.finalizeRegistrations(catalog.metadata);
+
+  presentation.mount(document.getElementById('data-toggles'));
+  controls.styleManager.attachDataManager(dataManager);
+  return { dataManager, catalog, presentation };
+}

@@ -1,0 +1,217 @@
+import {
+  Cesium3DTileset,
+  createGooglePhotorealistic3DTileset,
+  GoogleMaps,
+  IonResource,
+  Resource,
+} from '@cesium/engine';
+import { DATA_CREDITS, type DataCredit, registerDataCredits } from '../app/credits/dataCredits.ts';
+import { createSurfaceServices, type SurfaceServices } from '../app/ground/surfaceServices.ts';
+import { startLogoGaze } from '../app/loadingScreen/logoGaze.ts';
+import { describeStartError } from '../app/loadingScreen/startError.ts';
+import { directEngineServices } from '../app/mapStacks/engineServices.ts';
+import { MapController, type MapControllerOptions } from '../app/mapStacks/mapController.ts';
+import type { MapSourceController } from '../app/mapStacks/mapSourceController.ts';
+import type { MapStackState } from '../app/mapStacks/mapStackState.ts';
+import { loadGoogle3dTiles, TilesNotOfferedError } from '../app/mapStacks/photorealTiles.ts';
+import type { TilesTokenClient } from '../app/mapStacks/tilesTokens.ts';
+import { governorRequestRender, uninstallRenderGovernor } from '../app/renderGovernor.ts';
+import { createBackendClient } from '../app/serverClient/backendClient.ts';
+import type { RequestServices } from '../app/serverClient/requestServices.ts';
+import { installContextRecovery } from '../app/viewer/contextRecovery.ts';
+import { createGlobeViewer } from '../app/viewer/createViewer.ts';
+import { enableCreditLightboxKeyboard } from '../app/viewer/creditLightbox.ts';
+import { installCtrlWheelZoom } from '../app/viewer/ctrlWheelZoom.ts';
+import { showSkyOverGround } from '../app/viewer/skyOverGround.ts';
+import type { GlobeViewer } from '../engine/globeViewer.ts';
+import { listenToScene } from '../engine/sceneEvents.ts';
+import { pause } from '../lib/abort.ts';
+import { withoutQueries } from '../lib/withoutQueries.ts';
+import type { StageInput } from './application.ts';
+
+/** A slow map server may keep the rest of the page waiting for so long; the globe shows a plain map meanwhile. */
+const FIRST_STACK_LIMIT_MS = 4_000;
+
+export interface SceneStage {
+  readonly viewer: GlobeViewer;
+  /** The photorealistic 3D tiles, where they can be had. */
+  readonly tileset: Cesium3DTileset | null;
+  readonly mapStackController: MapSourceController;
+  readonly operations: SceneOperations;
+}
+
+/** What later stages ask of the world outside and of the ground. */
+export interface SceneOperations {
+  readonly requests: RequestServices;
+  readonly surface: SurfaceServices;
+}
+
+export interface SceneStageInput extends StageInput {
+  googleApiKey?: string | null;
+  googleTokens?: TilesTokenClient | null;
+  cesiumToken?: string | null;
+  /** The loading screen's line. */
+  loaderStatus?: HTMLElement | null;
+}
+
+export interface SceneSetUp extends SceneStageInput {
+  requestServices: RequestServices;
+  credits?: readonly DataCredit[];
+  MapController?: new (viewer: GlobeViewer, options: MapControllerOptions) => MapSourceController;
+  mapOptions?: MapControllerOptions;
+}
+
+/** The first stage: the globe, its credits, its map, and the services that reach beyond the page. */
+export function buildSceneStage(input: SceneStageInput): Promise<SceneStage> {
+  return setUpScene({ requestServices: createBackendClient({ signal: input.signal }), ...input });
+}
+
+export async function setUpScene({
+  requestServices,
+  googleApiKey,
+  googleTokens,
+  cesiumToken,
+  credits = DATA_CREDITS,
+  MapController: Controller = MapController,
+  mapOptions,
+  loaderStatus,
+  signal,
+  defer,
+}: SceneSetUp): Promise<SceneStage> {
+  const say = (text: string) => {
+    if (loaderStatus) loaderStatus.textContent = text;
+  };
+
+  const operations = createSceneOperations({ requests: requestServices, signal });
+  defer(startLogoGaze(document));
+  if (googleApiKey) defer(publishGoogleKey(googleApiKey));
+
+  say('Configuring viewer...');
+  directEngineServices();
+  const creditContainer = document.createElement('div');
+  creditContainer.id = 'globe-credits';
+  document.body.append(creditContainer);
+  defer(() => creditContainer.remove());
+
+  const viewer = createGlobeViewer({ container: document.getElementById('globe-container')!, creditContainer });
+  defer(() => {
+    uninstallRenderGovernor(viewer);
+    if (!viewer.isDestroyed()) viewer.destroy();
+  });
+  defer(installContextRecovery(viewer));
+  defer(installCtrlWheelZoom(viewer));
+  registerDataCredits(viewer, credits);
+  enableCreditLightboxKeyboard(document);
+
+  const mayHaveTiles = Boolean(googleApiKey || googleTokens || cesiumToken);
+  say(mayHaveTiles ? 'Loading Google 3D Tiles...' : 'Loading the keyless globe...');
+  const engine = { Cesium3DTileset, createGooglePhotorealistic3DTileset, GoogleMaps, IonResource, Resource };
+  const { tileset, route, errors } = await loadGoogle3dTiles(engine, {
+    googleApiKey,
+    cesiumToken,
+    googleTokens,
+    signal,
+  });
+  defer(() => {
+    if (tileset && !tileset.isDestroyed() && !viewer.scene.primitives.remove(tileset)) tileset.destroy();
+  });
+  signal.throwIfAborted();
+
+  const error = errors.at(-1);
+  const googleProblem = tileset || !error || error instanceof TilesNotOfferedError ? null : describeStartError(error);
+  if (tileset) {
+    viewer.scene.primitives.add(tileset);
+    reportFailedTiles(tileset);
+    console.info(`[Init] Google 3D Tiles loaded via ${route}.`);
+  } else if (error) {
+    console.warn('[Init] Google 3D Tiles unavailable, using the keyless globe:', error);
+  }
+  viewer.scene.globe.show = tileset === null;
+  defer(showSkyOverGround(viewer, tileset));
+
+  say(
+    googleProblem
+      ? `Google 3D Tiles unavailable (${googleProblem}). Loading the keyless globe...`
+      : 'Initializing systems...',
+  );
+  const firstStack = tileset ? 'photoreal' : 'esri-imagery';
+  const mapStackController = new Controller(viewer, {
+    requestRender: governorRequestRender,
+    ...mapOptions,
+    googleTileset: tileset,
+    googleProblem,
+    cesiumToken,
+    initialStack: firstStack,
+    onChange: announceMapStack,
+    onError: (message) => console.warn('[MapStack]', message),
+  });
+  defer(() => mapStackController.destroy());
+  await showFirstStack(mapStackController, firstStack, signal);
+  signal.throwIfAborted();
+  // Asking for the tiles in vain makes the map's controls say why they are missing.
+  if (googleProblem && !mapStackController.getState().lastError) {
+    await mapStackController.setStack('photoreal', { silent: true });
+  }
+  return { viewer, tileset, mapStackController, operations };
+}
+
+/** Left to itself, the engine writes the address of every failed tile into the console, and the key with it. */
+function reportFailedTiles({ tileFailed }: Cesium3DTileset): void {
+  let isTold = false;
+  listenToScene(tileFailed, 'failed 3D tiles', ({ message }: { message: string }) => {
+    if (!isTold) console.warn('[Init] Some 3D tiles could not be loaded:', withoutQueries(message));
+    isTold = true;
+  });
+}
+
+const NEEDED_REQUESTS = [
+  ['terrain', 'getHeights'],
+  ['regional', 'getBrief'],
+  ['weather', 'getConditions'],
+  ['summary', 'summarize'],
+] as const;
+
+export interface SceneOperationsOptions {
+  requests: RequestServices;
+  signal: AbortSignal;
+  eventTarget?: EventTarget;
+}
+
+export function createSceneOperations({ requests, signal, eventTarget }: SceneOperationsOptions): SceneOperations {
+  for (const [name, method] of NEEDED_REQUESTS) {
+    const service = requests?.[name] as Record<string, unknown> | undefined;
+    if (typeof service?.[method] !== 'function') {
+      throw new TypeError(`Missing application request service: ${name}`);
+    }
+  }
+  const surface = createSurfaceServices({ terrainSource: requests.terrain, signal, eventTarget });
+  return Object.freeze({ requests, surface });
+}
+
+/** The map stacks and the place search read the key from this global. Returns what puts the former value back. */
+function publishGoogleKey(key: string): () => void {
+  const former = window.__GOOGLE_MAPS_API_KEY__;
+  window.__GOOGLE_MAPS_API_KEY__ = key;
+  return () => {
+    if (window.__GOOGLE_MAPS_API_KEY__ !== key) return;
+    if (former === undefined) delete window.__GOOGLE_MAPS_API_KEY__;
+    else window.__GOOGLE_MAPS_API_KEY__ = former;
+  };
+}
+
+/** The starting stack is announced only when it comes so late that the page went on without it. */
+async function showFirstStack(controller: MapSourceController, id: string, signal: AbortSignal): Promise<void> {
+  const switching = controller.setStack(id, { silent: true });
+  const settled = new AbortController();
+  const limit = pause(FIRST_STACK_LIMIT_MS, AbortSignal.any([signal, settled.signal])).then(() => 'late' as const);
+  try {
+    if ((await Promise.race([switching, limit])) !== 'late') return;
+    void switching.then((state) => state && !signal.aborted && announceMapStack(state));
+  } finally {
+    settled.abort();
+  }
+}
+
+function announceMapStack(detail: MapStackState): void {
+  window.dispatchEvent(new CustomEvent('zlm:map-stack-changed', { detail }));
+}

@@ -1,0 +1,48 @@
+import { createTilesTokenClient } from '../app/mapStacks/tilesTokens.ts';
+import { createDefaultCatalog, type LayerCatalog } from '../catalog/layerCatalog.ts';
+import { type Application, createApplication } from './application.ts';
+import { type ControlsStage, setUpControls } from './controlsStage.ts';
+import { type DataStage, setUpData } from './dataStage.ts';
+import { buildSceneStage, type SceneStage } from './sceneStage.ts';
+import { setUpTools } from './toolsStage.ts';
+
+export interface StandaloneOptions {
+  /** For Google's photorealistic 3D tiles, straight from the browser. */
+  googleApiKey?: string;
+  cesiumToken?: string;
+}
+
+export interface StandaloneComponents {
+  scene: SceneStage;
+  controls: ControlsStage;
+  data: DataStage;
+  tools: object;
+}
+
+let ownsPage = false;
+
+/** The page's one application, with everything that several stages share. */
+export function createStandaloneApplication({
+  googleApiKey,
+  cesiumToken,
+}: StandaloneOptions = {}): Application<StandaloneComponents> {
+  if (ownsPage) throw new Error('The standalone application already owns this page');
+  ownsPage = true;
+
+  const loadingScreen = document.getElementById('loading-screen');
+  const loaderStatus = loadingScreen?.querySelector<HTMLElement>('.loader-status') ?? null;
+  let catalog: LayerCatalog;
+
+  return createApplication<StandaloneComponents>({
+    async createScene(input) {
+      const googleTokens = googleApiKey ? null : createTilesTokenClient();
+      void googleTokens?.token(); // the answer travels while the globe is built
+      const scene = await buildSceneStage({ ...input, googleApiKey, googleTokens, cesiumToken, loaderStatus });
+      catalog = createDefaultCatalog({ signal: input.signal, surface: scene.operations.surface });
+      return scene;
+    },
+    createControls: (input) => setUpControls({ ...input, catalog, loaderStatus }),
+    createData: (input) => setUpData({ ...input, catalog }),
+    createTools: (input) => setUpTools({ ...input, loadingScreen }),
+  });
+}

@@ -1,0 +1,29 @@
+import { Cartesian3, EasingFunction, Math as EngineMath } from '@cesium/engine';
+import type { GlobeViewer } from '../engine/globeViewer.ts';
+
+/** Austin, Texas. */
+const START = { lon: -97.7431, lat: 30.2672 };
+const HIGH_M = 25_000;
+const LOW_M = 600;
+const PAUSE_MS = 500;
+
+/** Begins high over the first city and sinks toward it. Returns what ends the move. */
+export function flyInToStartView(viewer: GlobeViewer): () => void {
+  viewer.camera.setView({
+    destination: Cartesian3.fromDegrees(START.lon, START.lat, HIGH_M),
+    orientation: { heading: 0, pitch: EngineMath.toRadians(-90), roll: 0 },
+  });
+  const timer = setTimeout(() => {
+    if (viewer.isDestroyed()) return;
+    viewer.camera.flyTo({
+      destination: Cartesian3.fromDegrees(START.lon, START.lat, LOW_M),
+      orientation: { heading: EngineMath.toRadians(15), pitch: EngineMath.toRadians(-30), roll: 0 },
+      duration: 4,
+      easingFunction: EasingFunction.CUBIC_IN_OUT,
+    });
+  }, PAUSE_MS);
+  return () => {
+    clearTimeout(timer);
+    if (!viewer.isDestroyed()) viewer.camera.cancelFlight();
+  };
+}

@@ -1,0 +1,108 @@
+import type { Cesium3DTileset } from '@cesium/engine';
+import { clientEnvironment } from '../app/clientEnvironment.ts';
+import { startEmbedBridge } from '../app/embedBridge.ts';
+import type { SurfaceServices } from '../app/ground/surfaceServices.ts';
+import type { MapSourceController } from '../app/mapStacks/mapSourceController.ts';
+import {
+  getRenderGovernorDiagnostics,
+  governorRequestRender,
+  holdContinuousRender,
+  installRenderGovernor,
+  releaseContinuousRender,
+} from '../app/renderGovernor.ts';
+import { normalizeView, parseHashAnnotations } from '../data/links/viewLinks.ts';
+import { createViewRunner } from '../data/links/viewRunner.ts';
+import type { DataManager } from '../data/manager/dataManager.ts';
+import type { GlobeViewer } from '../engine/globeViewer.ts';
+import type { Controls } from '../ui/shell/controls.ts';
+import { startChrome } from '../ui/shell/startChrome.ts';
+import type { Application, StageInput } from './application.ts';
+import type { ControlsStage } from './controlsStage.ts';
+import type { DataStage } from './dataStage.ts';
+import { followPageVisibility } from './pageVisibility.ts';
+import type { SceneStage } from './sceneStage.ts';
+
+/** The page's parts, for the browser's console. */
+export interface ConsoleHandle {
+  viewer: GlobeViewer;
+  styleManager: Controls;
+  tileset: Cesium3DTileset | null;
+  dataManager: DataManager;
+  mapStackController: MapSourceController;
+  getRenderGovernorDiagnostics: typeof getRenderGovernorDiagnostics;
+  surfaceServices: SurfaceServices;
+  requestRender: typeof governorRequestRender;
+  /** Set once everything has started. */
+  application?: Application;
+  components?: unknown;
+}
+
+declare global {
+  interface Window {
+    __zelmora?: ConsoleHandle;
+  }
+}
+
+export interface ToolsStageInput extends StageInput {
+  readonly scene: SceneStage;
+  readonly controls: ControlsStage;
+  readonly data: DataStage;
+  readonly loadingScreen: HTMLElement | null;
+}
+
+/** The last stage: lifts the curtain, and lets others drive the page. */
+export function setUpTools({ scene, controls, data, loadingScreen, signal, defer }: ToolsStageInput): object {
+  const { viewer, tileset, mapStackController, operations } = scene;
+  const { styleManager } = controls;
+  const { dataManager, presentation } = data;
+
+  if (loadingScreen) defer(startChrome({ loadingScreen, styleManager, dataManager, signal }));
+  installRenderGovernor(viewer);
+  defer(drawWhileTracking(viewer));
+  defer(followPageVisibility(viewer, () => presentation.flushVisible()));
+
+  const handle: ConsoleHandle = {
+    viewer,
+    styleManager,
+    tileset,
+    dataManager,
+    mapStackController,
+    getRenderGovernorDiagnostics,
+    surfaceServices: operations.surface,
+    requestRender: governorRequestRender,
+  };
+  window.__zelmora = handle;
+  defer(() => {
+    if (window.__zelmora === handle) delete window.__zelmora;
+  });
+
+  defer(
+    startEmbedBridge({
+      shell: styleManager,
+      viewer,
+      dataManager,
+      terrain: operations.surface.terrain,
+      signal,
+      normalizeView,
+      parseHashAnnotations,
+      embedOrigins: clientEnvironment().embedOrigins,
+      run: createViewRunner({
+        dataManager,
+        mapStackController,
+        releaseCamera: () => styleManager.releaseFollowCamera(),
+      }),
+    }),
+  );
+  return {};
+}
+
+/** What the camera follows moves in every frame. */
+function drawWhileTracking(viewer: GlobeViewer): () => void {
+  const apply = () => (viewer.trackedEntity ? holdContinuousRender : releaseContinuousRender)('tracked-entity');
+  const unsubscribe = viewer.trackedEntityChanged.addEventListener(apply);
+  apply();
+  return () => {
+    unsubscribe();
+    releaseContinuousRender('tracked-entity');
+  };
+}

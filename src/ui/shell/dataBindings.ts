@@ -1,0 +1,148 @@
+import { NAVIGATION_AUTHORITY_EVENT } from '../../app/navigationAuthority.ts';
+import type { ChangeOrigin } from '../../data/dataLayer.ts';
+import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
+import type { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoordinator.ts';
+import type { DataManager } from '../../data/manager/dataManager.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { listenToScene } from '../../engine/sceneEvents.ts';
+import { Lifetime } from '../../lib/lifetime.ts';
+import {
+  flyToWorldTarget,
+  registerWorldFocusRequestListener,
+  routeWorldFocusRequest,
+  type WorldFocusTarget,
+} from '../../overlay/camera/worldFocus.ts';
+import type { LoadingFeedback } from '../messages/loadingFeedback.ts';
+
+/** Sent by a layer when one of its objects was chosen, or let go. */
+export interface AwarenessSelection {
+  readonly origin?: ChangeOrigin;
+  readonly layerId: string;
+  readonly id?: unknown;
+}
+
+declare global {
+  interface WindowEventMap {
+    'zlm:awareness-subject-selected': CustomEvent<AwarenessSelection>;
+    'zlm:awareness-subject-cleared': CustomEvent<AwarenessSelection>;
+  }
+}
+
+export interface DataBindingsOptions {
+  readonly viewer: GlobeViewer;
+  readonly navigation: NavigationCoordinator;
+  readonly feedback: LoadingFeedback;
+  readonly restore: ShareRestoreCoordinator;
+}
+
+/** Where a layer keeps the object that it follows. At most one layer follows at a time. */
+const FOLLOW_PARAMS = {
+  flights: { key: 'selectedFlightsTrackingId', normalize: normalizeAddress },
+  military: { key: 'selectedMilitaryTrackingId', normalize: normalizeAddress },
+  satellites: { key: 'selectedSatTrackingId', normalize: normalizeCatalogNumber },
+} as const;
+
+/** Joins the page's controls to the data manager, and the choices made on the globe to what links remember. */
+export class DataBindings {
+  readonly #options: DataBindingsOptions;
+  readonly #lifetime = new Lifetime();
+  #dataManager: DataManager | null = null;
+  #unsubscribe = () => {};
+  #hearsSelections = false;
+  readonly #cleanups: (() => void)[] = [];
+
+  constructor(options: DataBindingsOptions) {
+    this.#options = options;
+  }
+
+  get dataManager(): DataManager | null {
+    return this.#dataManager;
+  }
+
+  /** From now on a layer that takes the camera ends whatever still waits to move it. */
+  observeCamera(): void {
+    const { viewer, navigation } = this.#options;
+    this.#cleanups.push(
+      listenToScene(viewer.trackedEntityChanged, 'navigation', (entity) => {
+        if (entity) navigation.stampNavigation({ cancelPendingSelection: false });
+      }),
+    );
+    this.#cleanups.push(
+      registerWorldFocusRequestListener(window, (event) => {
+        const runner = ({ kind }: WorldFocusTarget, fly: () => boolean) => navigation.runExplicitNavigation(kind, fly);
+        routeWorldFocusRequest(event, runner, (target) => flyToWorldTarget(viewer, target));
+      }),
+    );
+    this.#lifetime.listen(window, NAVIGATION_AUTHORITY_EVENT, ({ detail }) => {
+      navigation.stampNavigation({ cancelPendingSelection: detail?.cancelPendingSelection !== false });
+    });
+  }
+
+  attachDataManager(dataManager: DataManager): void {
+    if (this.#lifetime.destroyed) return;
+    const { feedback, restore } = this.#options;
+    this.#dataManager = dataManager;
+    this.#unsubscribe();
+    feedback.updateTrafficSyncChip();
+    this.#unsubscribe = dataManager.subscribe((event) => {
+      feedback.loadingFeedbackEvent = event;
+      feedback.updateGlobalLoadingFeedback();
+    });
+    feedback.updateGlobalLoadingFeedback();
+    if (!this.#hearsSelections) {
+      this.#hearsSelections = true;
+      this.#lifetime.listen(window, 'zlm:awareness-subject-selected', ({ detail }) => this.#keepSelection(detail));
+      this.#lifetime.listen(window, 'zlm:awareness-subject-cleared', ({ detail }) =>
+        this.#keepSelection({ ...detail, id: null }),
+      );
+    }
+    restore.connect(dataManager);
+  }
+
+  stop(): void {
+    this.#lifetime.destroy();
+    for (const cleanUp of this.#cleanups.splice(0)) cleanUp();
+  }
+
+  disconnect(): void {
+    this.#unsubscribe();
+    this.#unsubscribe = () => {};
+    this.#dataManager = null;
+  }
+
+  /** The layer has followed the choice already; the data manager learns that the user wants it so. */
+  #keepSelection({ origin = 'programmatic', layerId, id }: AwarenessSelection): void {
+    const manager = this.#dataManager;
+    if (!manager || !['user', 'voice', 'tool'].includes(origin) || !isFollowing(layerId)) return;
+    const { key, normalize } = FOLLOW_PARAMS[layerId];
+    const target = normalize(id);
+    if (target === null) {
+      manager.adoptLayerParams(layerId, { [key]: null }, { origin });
+      return;
+    }
+    if (manager.adoptLayerVisibility(layerId, true, { origin, adoptedFromSelection: true }) === false) return;
+    for (const other of Object.keys(FOLLOW_PARAMS).filter(isFollowing)) {
+      if (other !== layerId && manager.layers.has(other)) {
+        manager.setLayerParams(other, { [FOLLOW_PARAMS[other].key]: null }, { origin });
+      }
+    }
+    manager.adoptLayerParams(layerId, { [key]: target }, { origin });
+  }
+}
+
+function isFollowing(layerId: string): layerId is keyof typeof FOLLOW_PARAMS {
+  return Object.hasOwn(FOLLOW_PARAMS, layerId);
+}
+
+function normalizeAddress(id: unknown): string | null {
+  return (
+    String(id ?? '')
+      .trim()
+      .toLowerCase() || null
+  );
+}
+
+function normalizeCatalogNumber(id: unknown): number | null {
+  const number = Math.trunc(Number(id));
+  return Number.isFinite(number) && number > 0 ? number : null;
+}
