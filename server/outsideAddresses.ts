@@ -10,6 +10,8 @@ export interface OutsideService {
   readonly atOnce?: number;
   /** Shortest time from the start of one call to the start of the next. */
   readonly spacingMs?: number;
+  /** Further hosts that it may redirect to, over HTTPS: `cdn.example.org` or `*.example.org`. */
+  readonly redirectHosts?: readonly string[];
 }
 
 /** Every service has one queue and one pause, whichever feeds use it. */

@@ -10,7 +10,7 @@ export async function compress(request: Request, response: Response): Promise<Re
   if (status !== 200 || !response.body || headers.has('content-encoding')) return response;
   if (!COMPRESSIBLE.test(headers.get('content-type') ?? '')) return response;
   headers.append('vary', 'accept-encoding');
-  if (!/\bgzip\b(?!\s*;\s*q=0(\.0*)?\s*(,|$))/.test(request.headers.get('accept-encoding') ?? '')) return response;
+  if (!acceptsGzip(request)) return response;
 
   const bytes = new Uint8Array(await response.arrayBuffer());
   if (bytes.byteLength < SMALLEST_BYTES) return new Response(bytes, { status, headers });
@@ -21,4 +21,8 @@ export async function compress(request: Request, response: Response): Promise<Re
   const etag = headers.get('etag');
   if (etag && !etag.startsWith('W/')) headers.set('etag', `W/${etag}`);
   return new Response(packed, { status, headers });
+}
+
+export function acceptsGzip(request: Request): boolean {
+  return /\bgzip\b(?!\s*;\s*q=0(\.0*)?\s*(,|$))/.test(request.headers.get('accept-encoding') ?? '');
 }

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createDeadline } from './deadline.ts';
+import { headersForOtherHost, mayRedirect } from './redirects.ts';
 import { readRetryAfter, usualPause } from './refusals.ts';
 import type { ServiceGate } from './serviceGate.ts';
 import { SECOND_MS, type UpstreamAnswer, type UpstreamRequest } from './upstream.ts';
@@ -70,11 +71,14 @@ export function createBoundedFetch({ userAgent, gateFor, fetchImpl, now, signal 
   }
 
   async function follow(request: UpstreamRequest, signal: AbortSignal): Promise<Response> {
+    const gate = gateFor(request.url);
+    const listedHosts = [...gate.redirectHosts, ...(request.redirectHosts ?? [])];
     let url = new URL(request.url);
+    let headers: Record<string, string> = { 'user-agent': userAgent, ...request.headers };
     for (let hop = 0; hop <= MAX_REDIRECTS; hop++) {
       const response = await fetchImpl(url, {
         method: request.method ?? (request.body === undefined ? 'GET' : 'POST'),
-        headers: { 'user-agent': userAgent, ...request.headers },
+        headers,
         body: request.body,
         redirect: 'manual',
         signal,
@@ -83,12 +87,11 @@ export function createBoundedFetch({ userAgent, gateFor, fetchImpl, now, signal 
       if (response.status < 301 || response.status > 308 || response.status === 304 || !target) return response;
       discard(response);
       const next = new URL(target, url);
-      // Anywhere else could be a machine in the user's own network.
-      if (next.hostname !== url.hostname || next.port !== url.port || request.body !== undefined) break;
-      if (next.protocol !== url.protocol && next.protocol !== 'https:') break;
+      if (request.body !== undefined || !mayRedirect(url, next, listedHosts)) break;
+      if (next.host !== url.host) headers = headersForOtherHost(headers);
       url = next;
     }
-    throw new UpstreamError('unreadable', `${gateFor(request.url).title} has moved.`);
+    throw new UpstreamError('unreadable', `${gate.title} has moved.`);
   }
 
   function checkStatus(

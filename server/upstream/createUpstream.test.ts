@@ -109,13 +109,29 @@ test('stops asking a service that hangs again and again', async () => {
   expect(fetchImpl).toHaveBeenCalledTimes(4);
 });
 
-test('follows redirects within a host only', async () => {
-  const moved = (location: string) => () => new Response(null, { status: 302, headers: { location } });
-  const { fetchImpl, get } = setUp([moved('/new'), ok('low'), moved('http://192.168.0.1/')]);
-  expect((await get()).value).toBe('low');
-  expect(String(fetchImpl.mock.lastCall![0])).toBe('https://tides.example/new');
-  await expect(get({ url: 'https://tides.example/2' })).rejects.toThrow('has moved');
-  expect(fetchImpl).toHaveBeenCalledTimes(3);
+test.each([
+  ['/new', { 'x-key': 'secret' }],
+  ['https://files.example/a', {}],
+  ['https://eu.cdn.example/a', {}],
+  ['https://elsewhere.example/', null],
+  ['https://evilcdn.example/', null],
+  ['http://tides.example/', null],
+  ['http://files.example/', null],
+  ['https://files.example:8443/', null],
+  ['https://192.168.0.1/', null],
+  ['https://printer.local/', null],
+])('follows a redirect only within the host or to a listed public one: %s', async (location, sentKey) => {
+  const redirectHosts = ['files.example', '*.cdn.example', '192.168.0.1', 'printer.local'];
+  const services = [{ url: 'https://tides.example', title: 'Tides', redirectHosts }];
+  const { fetchImpl, get } = setUp([fail(302, { location }), ok('low')], { services });
+  const call = get({ headers: { 'x-key': 'secret' } });
+  if (!sentKey) return expect(call).rejects.toThrow('has moved');
+  expect((await call).value).toBe('low');
+  const [url, init] = fetchImpl.mock.lastCall!;
+  expect([String(url), init!.headers]).toEqual([
+    new URL(location, URL_A).href,
+    { 'user-agent': 'Zelmora', ...sentKey },
+  ]);
 });
 
 test('asks whether an old answer still holds', async () => {

@@ -27,6 +27,7 @@ export interface KnownService {
   title: string;
   atOnce?: number;
   spacingMs?: number;
+  redirectHosts?: readonly string[];
 }
 
 export function createUpstream({

@@ -5,6 +5,7 @@ import { UpstreamError } from './upstreamError.ts';
 /** The door to one outside service: a queue that keeps its rhythm, and a pause after refusals. */
 export interface ServiceGate {
   readonly title: string;
+  readonly redirectHosts: readonly string[];
   /** Waits for a turn. Call the result when the call is over. */
   enter(signal: AbortSignal): Promise<() => void>;
   /** `status` is what the service refused with, if it answered at all. */
@@ -20,6 +21,7 @@ export interface ServiceGateOptions {
   atOnce?: number;
   /** From the start of one call to the start of the next. */
   spacingMs?: number;
+  redirectHosts?: readonly string[];
   now?: () => number;
   pauseBook?: PauseBook;
 }
@@ -32,6 +34,7 @@ export function createServiceGate({
   title,
   atOnce = 6,
   spacingMs = 0,
+  redirectHosts = [],
   now = Date.now,
   pauseBook,
 }: ServiceGateOptions): ServiceGate {
@@ -82,6 +85,7 @@ export function createServiceGate({
 
   return {
     title,
+    redirectHosts,
     pause,
     async enter(signal) {
       if (pausedMs() > 0) throw refusal();

@@ -41,6 +41,8 @@ export interface UpstreamRequest {
   readonly pauseAfter?: (refusal: Refusal) => number;
   /** Asks a second time after a passing fault: a lost connection or a 5xx. */
   readonly retry?: boolean;
+  /** Adds to the service's `redirectHosts`; for addresses from a table of their own, such as cameras. */
+  readonly redirectHosts?: readonly string[];
   readonly signal?: AbortSignal;
 }
 
