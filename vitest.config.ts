@@ -20,7 +20,7 @@ export default defineConfig({
           name: 'browser',
           include: ['src/**/*.browser.test.ts'],
           // Without a graphics card the processor draws every globe: side by side they would starve each other.
-          fileParallelism: false,
+          fileParallelism: process.env.ZLM_SIDE_BY_SIDE === '1',
           testTimeout: 90_000,
           hookTimeout: 90_000,
           benchmark: { include: ['src/**/*.browser.bench.ts'] },
@@ -49,6 +49,8 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           fileParallelism: false,
+          // One simulated Earth for all: its painters take seconds to learn it.
+          isolate: false,
         },
       },
     ],

@@ -1,5 +1,8 @@
 /** The outlines of countries, states, seas and regions in `packs/`, read by the page and the server alike. */
 
+import type { LonLat } from './geo.ts';
+import type { LonLatRing } from './rings.ts';
+
 /** Countries, states and provinces, counties. */
 export interface AdminPack {
   readonly meta: { readonly decimals: number };
@@ -52,9 +55,6 @@ export interface PlainRingFeature {
   readonly polygons: readonly LonLatRing[];
 }
 
-export type LonLat = readonly [lon: number, lat: number];
-export type LonLatRing = readonly LonLat[];
-
 export function decodeDeltaRing(ring: DeltaRing, decimals: number): LonLat[] {
   const scale = 10 ** decimals;
   const corners: LonLat[] = [];
@@ -66,32 +66,4 @@ export function decodeDeltaRing(ring: DeltaRing, decimals: number): LonLat[] {
     corners.push([x / scale, y / scale]);
   }
   return corners;
-}
-
-export function pointInLonLatRing(ring: LonLatRing, lat: number, lon: number): boolean {
-  if (!Array.isArray(ring) || ring.length < 3) return false;
-  let isInside = false;
-  let [lastLon, lastLat] = ring.at(-1)!;
-  for (const [nextLon, nextLat] of ring) {
-    if (nextLat > lat !== lastLat > lat) {
-      const crossing = ((lastLon - nextLon) * (lat - nextLat)) / (lastLat - nextLat) + nextLon;
-      if (lon < crossing) isInside = !isInside;
-    }
-    [lastLon, lastLat] = [nextLon, nextLat];
-  }
-  return isInside;
-}
-
-const EARTH_RADIUS_KM = 6371;
-
-export function ringAreaKm2(ring: LonLatRing): number {
-  if (ring.length < 3) return 0;
-  const radians = Math.PI / 180;
-  let sum = 0;
-  let [lastLon, lastLat] = ring.at(-1)!;
-  for (const [lon, lat] of ring) {
-    sum += (lon - lastLon) * radians * (2 + Math.sin(lastLat * radians) + Math.sin(lat * radians));
-    [lastLon, lastLat] = [lon, lat];
-  }
-  return Math.abs((sum * EARTH_RADIUS_KM ** 2) / 2);
 }

@@ -12,6 +12,10 @@ export const PAGE_ADDRESSES = {
   vectorTiles: { setting: 'ZLM_VECTOR_TILES_URL', url: 'https://tiles.openfreemap.org/planet' },
   cesiumIon: { setting: 'ZLM_CESIUM_ION_URL', url: 'https://api.cesium.com' },
   googleTiles: { setting: 'ZLM_GOOGLE_TILES_URL', url: 'https://tile.googleapis.com' },
+  earthquakes: {
+    setting: 'EARTHQUAKE_FEED_URL',
+    url: 'https://earthquake.usgs.gov/earthquakes/feed/v1.0/summary/all_day.geojson',
+  },
   openAi: { setting: 'ZLM_OPENAI_URL', url: 'https://api.openai.com/v1' },
   firms: { setting: 'ZLM_FIRMS_URL', url: 'https://firms.modaps.eosdis.nasa.gov' },
   tomTom: { setting: 'ZLM_TOMTOM_URL', url: 'https://api.tomtom.com' },

@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import * as v from 'valibot';
-import { type LonLat, type PlainRingPack, ringAreaKm2 } from '../contract/boundaryPacks.ts';
+import type { PlainRingPack } from '../contract/boundaryPacks.ts';
+import type { LonLat } from '../contract/geo.ts';
+import { ringAreaKm2 } from '../contract/rings.ts';
 import { writeFileAtomically } from '../server/files/writeFileAtomically.ts';
 
 const SOURCE = 'https://raw.githubusercontent.com/nvkelso/natural-earth-vector/master/geojson';

@@ -1,17 +1,56 @@
-// Every check in one run: types, lint, tests in Node, tests in Chromium, journeys through the whole application.
+// Every check in one run: types, lint, floors, tests in Node, tests in Chromium, journeys through the whole application.
+// With paths, only the tests in those files and folders.
 
+import { readFileSync } from 'node:fs';
+import { relative } from 'node:path';
 import { ensureBrowser } from './browser.mjs';
 import { buildPage } from './build.mjs';
-import { run, setUp } from './setup.mjs';
+import { reachOf, sourceFiles } from './imports.mjs';
+import { fail, root, run, setUp } from './setup.mjs';
 
+const paths = process.argv.slice(2).map((path) => relative(root, path).replaceAll('\\', '/'));
 setUp();
-const node = (...args) => run(process.execPath, args);
+const node = (args, env = {}) => run(process.execPath, args, { env: { ...process.env, ...env } });
 
-for (const project of ['src', 'contract', 'server'])
-  node('node_modules/typescript/bin/tsc', '-p', `tsconfig.${project}.json`);
-node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings', '--diagnostic-level=warn');
-await ensureBrowser();
-buildPage();
-// One after the other: side by side the browser tests starve each other and time out.
-for (const project of ['node', 'browser', 'journeys'])
-  node('node_modules/vitest/vitest.mjs', 'run', '--project', project);
+if (paths.length === 0) {
+  for (const project of ['src', 'contract', 'server'])
+    node(['node_modules/typescript/bin/tsc', '-p', `tsconfig.${project}.json`]);
+  node(['node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings', '--diagnostic-level=warn']);
+  node(['scripts/floors.mjs']);
+}
+
+const files = sourceFiles('src', 'contract', 'server', 'world', 'scripts', 'tests').filter(
+  (file) => file.endsWith('.test.ts') && (paths.length === 0 || paths.some((path) => file.startsWith(path))),
+);
+if (files.length === 0) fail(`There are no tests in ${paths.join(', ')}.`);
+const {
+  inNode = [],
+  panels = [],
+  globes = [],
+  journeys = [],
+} = files.reduce((groups, file) => {
+  const kind = kindOf(file);
+  return Object.assign(groups, { [kind]: [...(groups[kind] ?? []), file] });
+}, {});
+
+vitest('node', inNode);
+if (inNode.length < files.length) await ensureBrowser();
+vitest('browser', panels, { ZLM_SIDE_BY_SIDE: '1' });
+// One after the other: without a graphics card, globes starve each other and time out.
+vitest('browser', globes);
+if (journeys.length > 0) buildPage();
+vitest('journeys', journeys);
+
+function kindOf(file) {
+  if (file.startsWith('tests/')) return 'journeys';
+  if (!file.endsWith('.browser.test.ts')) return 'inNode';
+  const drawsGlobe = [...reachOf(file)].some((path) => readFileSync(path, 'utf8').includes('new CesiumWidget('));
+  return drawsGlobe ? 'globes' : 'panels';
+}
+
+function vitest(project, chosen, env) {
+  if (chosen.length === 0) return;
+  // All of the Node tests would make a longer command line than some systems take.
+  const named = project === 'node' && paths.length === 0 ? [] : chosen;
+  node(['node_modules/vitest/vitest.mjs', 'run', '--project', project, '--silent=passed-only', ...named], env);
+}

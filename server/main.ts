@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { PROVIDER_KEYS, type ProviderKeyName } from '../contract/keySetupCore.ts';
+import { messageOf } from '../contract/messageOf.ts';
 import { createLog } from './log.ts';
 import { readSettings, type Settings } from './settings.ts';
 import { startServer } from './startServer.ts';
@@ -25,7 +26,7 @@ try {
     });
   }
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error);
+  console.error(messageOf(error));
   process.exit(1);
 }
 

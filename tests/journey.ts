@@ -62,3 +62,18 @@ export async function untilReady(page: Page): Promise<void> {
   await page.waitForFunction(() => window.__zelmora?.application?.getState().status === 'ready');
   await page.evaluate(async () => void (await window.__zelmora!.styleManager.initialRestorePromise));
 }
+
+/** Puts the camera straight above a place, at once. */
+export async function lookDownOn(page: Page, view: { lat: number; lon: number; heightM: number }): Promise<void> {
+  await page.evaluate(({ lat, lon, heightM }) => {
+    const { scene, camera } = window.__zelmora!.viewer;
+    const place = camera.positionCartographic.clone();
+    [place.latitude, place.longitude, place.height] = [(lat * Math.PI) / 180, (lon * Math.PI) / 180, heightM];
+    camera.cancelFlight();
+    camera.setView({
+      destination: scene.ellipsoid.cartographicToCartesian(place),
+      orientation: { heading: 0, pitch: -Math.PI / 2, roll: 0 },
+    });
+    scene.requestRender();
+  }, view);
+}

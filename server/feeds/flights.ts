@@ -6,6 +6,7 @@ import {
   type ReadsbAircraft,
   type StateVector,
 } from '../../contract/flights.ts';
+import { METRES_PER_FOOT, MPS_PER_KNOT } from '../../contract/units.ts';
 import { HttpError } from '../http/httpError.ts';
 import { type Point, readPoint } from '../http/query.ts';
 import { SECOND_MS } from '../upstream/upstream.ts';
@@ -96,8 +97,6 @@ function reasonOf({ status }: UpstreamError): string {
   return status === 403 ? 'OpenSky refuses this server' : 'OpenSky does not answer';
 }
 
-const METRES_PER_FOOT = 0.3048;
-const MPS_PER_KNOT = 0.514444;
 const CATEGORIES = ['A1', 'A2', 'A3', 'A4', 'A5', 'A6', 'A7', 'B1', 'B2', 'B3', 'B4', '', 'B6'];
 
 function toStateVector(craft: ReadsbAircraft, time: number): StateVector {

@@ -5,14 +5,12 @@ import {
   type AdminPack,
   type DeltaRing,
   decodeDeltaRing,
-  type LonLat,
-  type LonLatRing,
   type PlainRingFeature,
   type PlainRingPack,
-  pointInLonLatRing,
-  ringAreaKm2,
 } from '../../contract/boundaryPacks.ts';
 import type { RegionalPlace } from '../../contract/core.ts';
+import type { LonLat } from '../../contract/geo.ts';
+import { type LonLatRing, pointInLonLatRing, ringAreaKm2 } from '../../contract/rings.ts';
 import type { Point } from '../http/query.ts';
 
 export interface PlaceNames {
@@ -115,7 +113,7 @@ function smallestAt<Feature>(outlines: readonly Outline<Feature>[], { lat, lon }
   for (const { feature, box, polygons } of outlines) {
     if (lon < box[0] || lat < box[1] || lon > box[2] || lat > box[3]) continue;
     const rings = polygons();
-    if (!rings.some((polygon) => polygon.filter((ring) => pointInLonLatRing(ring, lat, lon)).length === 1)) continue;
+    if (!rings.some((polygon) => polygon.filter((ring) => pointInLonLatRing(lon, lat, ring)).length === 1)) continue;
     const areaKm2 = rings.reduce((sum, [outline]) => sum + ringAreaKm2(outline!), 0);
     if (!smallest || areaKm2 < smallest.areaKm2) smallest = { feature, areaKm2 };
   }

@@ -1,4 +1,5 @@
 import { Cartesian3, Math as EngineMath } from '@cesium/engine';
+import { messageOf } from '../../contract/messageOf.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import { listenToScene } from '../engine/sceneEvents.ts';
 import { pause } from '../lib/abort.ts';
@@ -280,8 +281,4 @@ async function runStep(run: ToolRunner, name: string, args: Record<string, unkno
   } catch (error) {
     return { step: name, ok: false, error: messageOf(error) };
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,3 +1,4 @@
+import { credits } from '../app/credits/dataCredits.ts';
 import { geoid } from '../app/ground/geoid.ts';
 import { renderGovernor } from '../app/renderGovernor.ts';
 import type { LayerServices } from '../data/layerServices.ts';
@@ -8,6 +9,7 @@ import { entityContext } from '../overlay/selection/entityContext.ts';
 import { tr3bRegistry } from '../overlay/selection/tr3bRegistry.ts';
 import { trackedCamera } from '../overlay/selection/trackedCamera.ts';
 import { trackedReadout } from '../overlay/selection/trackedReadout.ts';
+import { markSourcesChanged } from '../overlay/sourceChanges.ts';
 import { aircraftRecession } from '../overlay/sprites/aircraftRecession.ts';
 import { focusDeemphasis } from '../overlay/sprites/focusDeemphasis.ts';
 import { spriteOrder } from '../overlay/sprites/spriteOrder.ts';
@@ -36,6 +38,8 @@ export function createLayerServices({
     focus: focusDeemphasis,
     recession: aircraftRecession,
     aircraftPresentation: tr3bRegistry,
+    credits,
+    markSourcesChanged,
     resolveAsset,
     signal,
   });

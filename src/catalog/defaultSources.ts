@@ -1,11 +1,13 @@
 import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
 import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
+import { createEarthquakeSource } from '../layers/earthquakes/earthquakeSource.ts';
 
 /** The page's own client for every feed, by source key. A new feed is one line here. */
 function createOwnSources() {
   return {
     flights: createFlightsSource(),
     military: createMilitarySource(),
+    earthquakes: createEarthquakeSource(),
   };
 }
 

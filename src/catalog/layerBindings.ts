@@ -2,6 +2,7 @@ import type { DataLayer } from '../data/dataLayer.ts';
 import type { LayerServices } from '../data/layerServices.ts';
 import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
 import type { MilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
+import { createEarthquakesLayer } from '../layers/earthquakes/earthquakesLayer.ts';
 import type { AppSources } from './defaultSources.ts';
 
 export interface LayerInput extends LayerServices {
@@ -25,4 +26,5 @@ export type LayerBindings = Readonly<Record<string, (input: LayerInput) => DataL
  */
 export const LAYER_BINDINGS: LayerBindings = {
   flights: (input) => createFlightsLayer({ ...input, source: input.sources.flights }),
+  earthquakes: (input) => createEarthquakesLayer({ ...input, source: input.sources.earthquakes }),
 };

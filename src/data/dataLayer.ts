@@ -1,5 +1,6 @@
 import type { MapSourceController } from '../app/mapStacks/mapSourceController.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
+import type { LayerHooks } from './layerHooks.ts';
 import type { DataManager } from './manager/dataManager.ts';
 import type { RowControls } from './rowControls.ts';
 
@@ -31,7 +32,7 @@ export interface LifecycleOptions {
  * One layer of data on the globe: a plain object that the data manager owns, switches and refreshes.
  * Hooks of one layer never overlap. `disable` must bear being called twice, and without a completed `enable`.
  */
-export interface DataLayer {
+export interface DataLayer extends LayerHooks {
   /** Stable, kebab-case, unique. */
   readonly id: string;
   readonly name?: string;

@@ -1,3 +1,4 @@
+import { messageOf } from '../../contract/messageOf.ts';
 import type { LayerStats } from './dataLayer.ts';
 
 /** How a layer's feed is doing, in one word. */
@@ -62,5 +63,5 @@ export function feedStatus(stats?: LayerStats | null): string {
 /** What went wrong, for the user; empty when nothing did. */
 export function feedError(stats?: LayerStats | null): string {
   const errors = [stats?.error, stats?.lastError, stats?.managerRefreshError];
-  return errors.map((error) => (error instanceof Error ? error.message : String(error ?? ''))).find(Boolean) ?? '';
+  return errors.map((error) => messageOf(error)).find(Boolean) ?? '';
 }

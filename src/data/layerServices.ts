@@ -1,3 +1,4 @@
+import type { Credits } from '../app/credits/dataCredits.ts';
 import type { Geoid } from '../app/ground/geoid.ts';
 import type { SurfaceServices } from '../app/ground/surfaceServices.ts';
 import type { RenderGovernor } from '../app/renderGovernor.ts';
@@ -49,6 +50,11 @@ export interface LayerServices {
   readonly recession: AircraftRecession;
   /** Aircraft that the user has made something else of. */
   readonly aircraftPresentation: AircraftPresentation;
+
+  /** Names whose data is on show. */
+  readonly credits: Credits;
+  /** Tells Detection that the layer's objects are others now. The data manager's own updates need no telling. */
+  readonly markSourcesChanged: (reason: string) => void;
 
   /** Where a file of the page lies, such as "/models/jet.glb". */
   readonly resolveAsset: (path: string) => string;

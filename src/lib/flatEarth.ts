@@ -1,12 +1,7 @@
-/** A place as GeoJSON writes it, in degrees. */
-export type LonLat = readonly [lon: number, lat: number];
+import { type LonLat, radians } from '../../contract/geo.ts';
 
 /** Metres in a degree of latitude, and of longitude at the equator. */
 export const METRES_PER_DEGREE = 111_320;
-
-export function radians(degrees: number): number {
-  return (degrees * Math.PI) / 180;
-}
 
 /**
  * The distance between two places in degrees, good for the few kilometres over which the Earth looks flat. It goes the
@@ -17,20 +12,6 @@ export function flatDistanceM(lat1: number, lon1: number, lat2: number, lon2: nu
   const eastDeg = ((lon2 - lon1 + 540) % 360) - 180;
   const east = eastDeg * METRES_PER_DEGREE * Math.cos(radians((lat1 + lat2) / 2));
   return Math.sqrt(north * north + east * east);
-}
-
-/** Whether a place lies inside a ring, which may repeat its first point at the end. */
-export function pointInLonLatRing(lon: number, lat: number, ring: readonly LonLat[]): boolean {
-  let inside = false;
-  let from = ring.at(-1);
-  for (const to of ring) {
-    if (from && from[1] > lat !== to[1] > lat) {
-      const crossing = from[0] + ((to[0] - from[0]) * (lat - from[1])) / (to[1] - from[1]);
-      if (lon < crossing) inside = !inside;
-    }
-    from = to;
-  }
-  return inside;
 }
 
 /** In degrees, as if both axes had the same scale. */

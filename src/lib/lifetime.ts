@@ -1,15 +1,36 @@
 /**
- * Everything a controller registers with the page, dropped by one `destroy`.
+ * Everything that a controller or a layer takes hold of, let go by one `destroy`, the newest first.
  * Nothing registered here is called back afterwards.
  */
 export class Lifetime {
   #destroyed = false;
+  readonly #ending = new AbortController();
   readonly #removers = new Set<() => void>();
   readonly #frames = new Set<number>();
   readonly #timers = new Set<number>();
 
   get destroyed(): boolean {
     return this.#destroyed;
+  }
+
+  /** Ends with this lifetime. */
+  get signal(): AbortSignal {
+    return this.#ending.signal;
+  }
+
+  /** Runs the removal at the end, or at once if that is past. What it returns runs it earlier; it runs only once. */
+  add(removal: () => unknown): () => void {
+    const remove = () => {
+      if (this.#removers.delete(remove)) removal();
+    };
+    this.#removers.add(remove);
+    if (this.#destroyed) remove();
+    return remove;
+  }
+
+  interval(callback: () => void, everyMs: number): () => void {
+    const id = setInterval(callback, everyMs);
+    return this.add(() => clearInterval(id));
   }
 
   listen<Type extends keyof WindowEventMap>(
@@ -57,10 +78,10 @@ export class Lifetime {
 
   timeout(callback: () => void, delayMs: number): number | null {
     if (this.#destroyed) return null;
-    const id = window.setTimeout(() => {
+    const id = setTimeout(() => {
       this.#timers.delete(id);
       if (!this.#destroyed) callback();
-    }, delayMs);
+    }, delayMs) as unknown as number;
     this.#timers.add(id);
     return id;
   }
@@ -74,7 +95,14 @@ export class Lifetime {
   destroy(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
-    for (const remove of [...this.#removers]) remove();
+    this.#ending.abort();
+    for (const remove of [...this.#removers].reverse()) {
+      try {
+        remove();
+      } catch (error) {
+        console.warn('[Lifetime] A removal failed:', error);
+      }
+    }
     for (const id of this.#frames) cancelAnimationFrame(id);
     for (const id of this.#timers) clearTimeout(id);
     this.#frames.clear();

@@ -1,8 +1,10 @@
 import type { LayerCatalog } from '../catalog/layerCatalog.ts';
 import { DataManager } from '../data/manager/dataManager.ts';
+import { markSourcesChanged } from '../overlay/sourceChanges.ts';
 import { createDataPanelPresentation, type DataPanelPresentation } from '../ui/dataPanel/dataPanelPresentation.ts';
 import type { StageInput } from './application.ts';
 import type { ControlsStage } from './controlsStage.ts';
+import { publishQaRegistration } from './qaRegistration.ts';
 import type { SceneStage } from './sceneStage.ts';
 
 export interface DataStage {
@@ -15,24 +17,29 @@ export interface DataStageInput extends StageInput {
   readonly scene: SceneStage;
   readonly controls: ControlsStage;
   readonly catalog: LayerCatalog;
+  readonly allowQaRegistration?: boolean;
 }
 
 /** The third stage: the layers, the panel that switches them, and what this browser or the address remembers of them. */
-export function setUpData({ scene, controls, catalog, defer }: DataStageInput): DataStage {
+export function setUpData({ scene, controls, catalog, allowQaRegistration, defer }: DataStageInput): DataStage {
   const { viewer, mapStackController } = scene;
-  const dataManager = new DataManager(viewer, { getSourceAvailability: catalog.getSourceAvailability });
+  const dataManager = new DataManager(viewer, {
+    allowQaRegistration,
+    getSourceAvailability: catalog.getSourceAvailability,
+  });
   defer(async () => {
     await dataManager.destroyAll();
     const remaining = [...dataManager.layers.keys()];
     if (remaining.length > 0) throw new Error(`Data layers could not be destroyed: ${remaining.join(', ')}`);
   });
-  const presentation = createDataPanelPresentation(dataManager);
+  const presentation = createDataPanelPresentation(dataManager, { invalidateDetection: markSourcesChanged });
   defer(() => presentation.destroy());
 
   for (const layer of catalog.layers) dataManager.register(layer);
   for (const layer of catalog.layers) layer.attachDataManager?.(dataManager);
   for (const layer of catalog.layers) layer.attachMapStackController?.(mapStackController);
   dataManager.finalizeRegistrations(catalog.metadata);
+  if (allowQaRegistration) defer(publishQaRegistration(dataManager));
 
   presentation.mount(document.getElementById('data-toggles'));
   controls.styleManager.attachDataManager(dataManager);

@@ -1,4 +1,5 @@
 import { createTilesTokenClient } from '../app/mapStacks/tilesTokens.ts';
+import type { SourceOverrides } from '../catalog/defaultSources.ts';
 import { createDefaultCatalog, type LayerCatalog } from '../catalog/layerCatalog.ts';
 import { type Application, createApplication } from './application.ts';
 import { type ControlsStage, setUpControls } from './controlsStage.ts';
@@ -10,6 +11,10 @@ export interface StandaloneOptions {
   /** For Google's photorealistic 3D tiles, straight from the browser. */
   googleApiKey?: string;
   cesiumToken?: string;
+  /** In place of the page's own clients of these feeds. */
+  sources?: SourceOverrides;
+  /** Lets a test add layers of its own through the window. */
+  allowQaRegistration?: boolean;
 }
 
 export interface StandaloneComponents {
@@ -25,6 +30,8 @@ let ownsPage = false;
 export function createStandaloneApplication({
   googleApiKey,
   cesiumToken,
+  sources,
+  allowQaRegistration = false,
 }: StandaloneOptions = {}): Application<StandaloneComponents> {
   if (ownsPage) throw new Error('The standalone application already owns this page');
   ownsPage = true;
@@ -38,11 +45,11 @@ export function createStandaloneApplication({
       const googleTokens = googleApiKey ? null : createTilesTokenClient();
       void googleTokens?.token(); // the answer travels while the globe is built
       const scene = await buildSceneStage({ ...input, googleApiKey, googleTokens, cesiumToken, loaderStatus });
-      catalog = createDefaultCatalog({ signal: input.signal, surface: scene.operations.surface });
+      catalog = createDefaultCatalog({ signal: input.signal, surface: scene.operations.surface, sources });
       return scene;
     },
     createControls: (input) => setUpControls({ ...input, catalog, loaderStatus }),
-    createData: (input) => setUpData({ ...input, catalog }),
+    createData: (input) => setUpData({ ...input, catalog, allowQaRegistration }),
     createTools: (input) => setUpTools({ ...input, loadingScreen }),
   });
 }

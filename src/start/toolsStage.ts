@@ -16,14 +16,13 @@ import type { DataManager } from '../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import type { Controls } from '../ui/shell/controls.ts';
 import { startChrome } from '../ui/shell/startChrome.ts';
-import type { Application, StageInput } from './application.ts';
-import type { ControlsStage } from './controlsStage.ts';
-import type { DataStage } from './dataStage.ts';
+import type { Application } from './application.ts';
 import { followPageVisibility } from './pageVisibility.ts';
-import type { SceneStage } from './sceneStage.ts';
+import type { PageTools, ToolsStageInput } from './toolStep.ts';
+import { TOOL_STEPS } from './toolSteps.ts';
 
 /** The page's parts, for the browser's console. */
-export interface ConsoleHandle {
+export interface ConsoleHandle extends PageTools {
   viewer: GlobeViewer;
   styleManager: Controls;
   tileset: Cesium3DTileset | null;
@@ -43,18 +42,15 @@ declare global {
   }
 }
 
-export interface ToolsStageInput extends StageInput {
-  readonly scene: SceneStage;
-  readonly controls: ControlsStage;
-  readonly data: DataStage;
-  readonly loadingScreen: HTMLElement | null;
-}
-
 /** The last stage: lifts the curtain, and lets others drive the page. */
-export function setUpTools({ scene, controls, data, loadingScreen, signal, defer }: ToolsStageInput): object {
+export function setUpTools(input: ToolsStageInput): PageTools {
+  const { scene, controls, data, loadingScreen, signal, defer } = input;
   const { viewer, tileset, mapStackController, operations } = scene;
   const { styleManager } = controls;
   const { dataManager, presentation } = data;
+
+  const tools = {} as PageTools; // the steps fill it in
+  for (const step of TOOL_STEPS) step(input, tools);
 
   if (loadingScreen) defer(startChrome({ loadingScreen, styleManager, dataManager, signal }));
   installRenderGovernor(viewer);
@@ -62,6 +58,7 @@ export function setUpTools({ scene, controls, data, loadingScreen, signal, defer
   defer(followPageVisibility(viewer, () => presentation.flushVisible()));
 
   const handle: ConsoleHandle = {
+    ...tools,
     viewer,
     styleManager,
     tileset,
@@ -93,7 +90,7 @@ export function setUpTools({ scene, controls, data, loadingScreen, signal, defer
       }),
     }),
   );
-  return {};
+  return tools;
 }
 
 /** What the camera follows moves in every frame. */

@@ -2,6 +2,7 @@ import { availableParallelism } from 'node:os';
 import { Worker } from 'node:worker_threads';
 import type { TileId } from '../earth/mercator.ts';
 import type { Answer, Question, TaskName, Tasks } from './earthWorker.ts';
+import { fromShelf } from './pictureShelf.ts';
 
 /** The pictures that can be had of a tile. */
 export type Picture = Exclude<TaskName, 'heights' | 'mapElementsIn' | 'citiesAt'>;
@@ -15,7 +16,7 @@ export function pictureOfEarth(picture: Picture, tile: TileId): Promise<Uint8Arr
   const key = `${picture}/${tile.z}/${tile.x}/${tile.y}`;
   let bytes = cache.get(key);
   if (!bytes) {
-    bytes = askEarth(picture, tile);
+    bytes = fromShelf(key, () => askEarth(picture, tile));
     bytes.then(
       ({ length }) => {
         cachedBytes += length;

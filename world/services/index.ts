@@ -17,6 +17,7 @@ import { osmTiles } from './osmTiles.ts';
 import { overpass } from './overpass.ts';
 import { reearthTerrain } from './reearthTerrain.ts';
 import { tomTom } from './tomTom.ts';
+import { usgs } from './usgs.ts';
 
 /** Every outside service that the simulated Earth stands in for, one file each. */
 export const WORLD_SERVICES: readonly WorldService[] = [
@@ -38,4 +39,5 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   overpass,
   reearthTerrain,
   tomTom,
+  usgs,
 ];

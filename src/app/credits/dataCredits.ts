@@ -87,6 +87,9 @@ export function hideOsmCredit(viewer: GlobeViewer, owner: unknown): boolean {
   return true;
 }
 
+export const credits = Object.freeze({ registerDynamicCredit, showOsmCredit, hideOsmCredit });
+export type Credits = typeof credits;
+
 function syncOsmCredits(viewer: GlobeViewer, { owners, osm, tiles }: OsmCreditState): void {
   const display = creditDisplay(viewer);
   if (!display) return;

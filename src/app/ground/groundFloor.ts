@@ -1,3 +1,4 @@
+import type { LatLon } from '../../../contract/geo.ts';
 import type { TerrainHeights } from './terrainHeights.ts';
 
 /** How far above the floor an object stands. */
@@ -14,11 +15,6 @@ const CORRIDOR_WALK_STEP_DEG = 0.000125;
 /** Keeps an object on the edge of two cells from hopping between their floors. */
 const CELL_HYSTERESIS_DEG = 0.0002;
 const FLOOR_RESOLVE_DEADLINE_MS = 1200;
-
-interface LatLon {
-  readonly lat: number;
-  readonly lon: number;
-}
 
 /** A piece of ground 0.001 degree wide, named by its middle; all points in it share one height. */
 export type FloorCell = LatLon;

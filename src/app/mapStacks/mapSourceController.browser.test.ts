@@ -1,8 +1,8 @@
 import { Cartesian3, WebMercatorTilingScheme } from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
 import { createTestImagery } from '../../engine/testing/testImagery.ts';
-import { createGlobeViewer } from '../viewer/createViewer.ts';
 import { createBuiltInImagery } from './imageryProviders.ts';
 import { MapSourceController } from './mapSourceController.ts';
 import type { MapSource } from './mapSources.ts';
@@ -12,13 +12,7 @@ let viewer: GlobeViewer;
 let controller: MapSourceController;
 
 beforeAll(() => {
-  document.body.innerHTML = `
-    <div id="globe-container" style="width: 300px; height: 200px"></div>
-    <div id="globe-credits"></div>`;
-  viewer = createGlobeViewer({
-    container: document.querySelector<HTMLElement>('#globe-container')!,
-    creditContainer: document.querySelector<HTMLElement>('#globe-credits')!,
-  });
+  viewer = createTestGlobe({ width: 300, height: 200 });
 });
 afterEach(() => controller.destroy());
 afterAll(() => viewer.destroy());

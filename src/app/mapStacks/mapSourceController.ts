@@ -1,4 +1,5 @@
 import { type Cesium3DTileset, ImageryLayer, type ImageryProvider } from '@cesium/engine';
+import { messageOf } from '../../../contract/messageOf.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { seemsDead } from '../../engine/tileRequests.ts';
 import { withoutQueries } from '../../lib/withoutQueries.ts';
@@ -218,7 +219,7 @@ export class MapSourceController {
       return 'ready';
     } catch (error) {
       if (generation !== this.#generation) return 'error';
-      this.#report(messageOf(error), descriptor);
+      this.#report(safeMessageOf(error), descriptor);
     }
     const { recoveryId } = this.#registry;
     if (recoveryId !== null && recoveryId !== descriptor.id && this.isStackAvailable(recoveryId)) {
@@ -230,7 +231,7 @@ export class MapSourceController {
         return 'error';
       } catch (error) {
         if (generation !== this.#generation) return 'error';
-        this.#report(messageOf(error), descriptor);
+        this.#report(safeMessageOf(error), descriptor);
       }
     }
     if (this.#isEmpty() || this.#standsIn) await this.#standIn(descriptor, generation);
@@ -462,6 +463,6 @@ export class MapSourceController {
   }
 }
 
-function messageOf(error: unknown): string {
-  return withoutQueries(error instanceof Error ? error.message : String(error));
+function safeMessageOf(error: unknown): string {
+  return withoutQueries(messageOf(error));
 }

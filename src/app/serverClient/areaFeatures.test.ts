@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { LatLon } from '../../../contract/geo.ts';
 import { toAreaFeatures } from './areaFeatures.ts';
-import type { LatLon } from './requestServices.ts';
 
 /** Points given in metres from a place on the equator. */
 function line(...points: [eastM: number, northM: number][]): LatLon[] {

@@ -1,6 +1,7 @@
+import type { LatLon } from '../../../contract/geo.ts';
+import { METRES_PER_FOOT } from '../../../contract/units.ts';
 import { flatDistanceM, polygonAreaM2, takeChain } from './areaGeometry.ts';
 import type { OsmElement } from './featureOutcome.ts';
-import type { LatLon } from './requestServices.ts';
 
 const SAME_POINT_DEG = 1e-7;
 const CLOSED_GAP_M = 30;
@@ -8,7 +9,6 @@ const CLOSED_GAP_M = 30;
 const OPEN_GAP_SHARE = 0.15;
 const OPEN_GAP_M = 1200;
 const LEVEL_HEIGHT_M = 3.3;
-const METRES_PER_FOOT = 0.3048;
 const NO_ADMIN_LEVEL = 99;
 
 /** What an OpenStreetMap element says of a place, with its outline. */

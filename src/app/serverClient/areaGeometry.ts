@@ -1,12 +1,6 @@
-import {
-  distanceToSegment,
-  flatDistanceM,
-  type LonLat,
-  METRES_PER_DEGREE,
-  pointInLonLatRing,
-  radians,
-} from '../../lib/flatEarth.ts';
-import type { LatLon } from './requestServices.ts';
+import { type LatLon, type LonLat, radians } from '../../../contract/geo.ts';
+import { pointInLonLatRing } from '../../../contract/rings.ts';
+import { distanceToSegment, flatDistanceM, METRES_PER_DEGREE } from '../../lib/flatEarth.ts';
 
 export { flatDistanceM, type LonLat };
 

@@ -1,4 +1,4 @@
-import type { LatLon } from './requestServices.ts';
+import type { LatLon } from '../../../contract/geo.ts';
 
 /** An element of an Overpass answer. Points outside the asked box come as null. */
 export interface OsmElement {

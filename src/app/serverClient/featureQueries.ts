@@ -1,5 +1,6 @@
+import { type LatLon, radians } from '../../../contract/geo.ts';
 import { joinSignals, raceWithAbort } from '../../lib/abort.ts';
-import { METRES_PER_DEGREE, radians } from '../../lib/flatEarth.ts';
+import { METRES_PER_DEGREE } from '../../lib/flatEarth.ts';
 import { type AreaFeature, toAreaFeatures } from './areaFeatures.ts';
 import {
   type FeatureSourceOutcome,
@@ -8,7 +9,7 @@ import {
   isFeatureSourceUnavailable,
   type OsmElement,
 } from './featureOutcome.ts';
-import type { CallOptions, LatLon, RequestServices } from './requestServices.ts';
+import type { CallOptions, RequestServices } from './requestServices.ts';
 
 export const FEATURE_QUERY_METHODS = [
   'getAdministrativeAreas',

@@ -1,13 +1,9 @@
+import type { LatLon } from '../../../contract/geo.ts';
 import type { FeatureSourceOutcome } from './featureOutcome.ts';
 import type { FeatureQueries } from './featureQueries.ts';
 
 export interface CallOptions {
   signal?: AbortSignal | null;
-}
-
-export interface LatLon {
-  readonly lat: number;
-  readonly lon: number;
 }
 
 /** The companion server's core paths, under one set of request rules. */

@@ -1,6 +1,6 @@
 import { classifyRings, VectorTile, type VectorTileFeature, type VectorTileLayer } from '@mapbox/vector-tile';
 import Pbf from 'pbf';
-import type { LonLat } from '../../lib/flatEarth.ts';
+import type { LonLat } from '../../../contract/geo.ts';
 import type { MilitaryArea } from './militaryAreas.ts';
 import { ringCentroid } from './polygons.ts';
 import { type Bounds, clipPolylineToBounds, clipRingToBounds, type Tile, tileBounds } from './tileMaths.ts';

@@ -1,4 +1,4 @@
-import type { LonLat } from '../../lib/flatEarth.ts';
+import type { LonLat } from '../../../contract/geo.ts';
 import {
   boundsOf,
   boundsTouch,

@@ -1,4 +1,6 @@
-import { distanceToSegment, type LonLat, pointInLonLatRing } from '../../lib/flatEarth.ts';
+import type { LonLat } from '../../../contract/geo.ts';
+import { pointInLonLatRing } from '../../../contract/rings.ts';
+import { distanceToSegment } from '../../lib/flatEarth.ts';
 import type { Bounds } from './tileMaths.ts';
 
 /** Closed rings: the outer one, then the holes. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { LonLat } from '../../lib/flatEarth.ts';
+import type { LonLat } from '../../../contract/geo.ts';
 import { clipPolylineToBounds, clipRingToBounds, isValidBounds, tileBounds, tilesForBounds } from './tileMaths.ts';
 
 const BOX = { south: 0, west: 0, north: 1, east: 1 };

@@ -1,4 +1,5 @@
-import { type LonLat, METRES_PER_DEGREE, radians } from '../../lib/flatEarth.ts';
+import { type LonLat, radians } from '../../../contract/geo.ts';
+import { METRES_PER_DEGREE } from '../../lib/flatEarth.ts';
 
 /** One square of the usual web map; `y` counts from the north. */
 export interface Tile {

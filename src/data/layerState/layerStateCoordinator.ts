@@ -1,3 +1,4 @@
+import { messageOf } from '../../../contract/messageOf.ts';
 import { type SafeStorage, safeStorage } from '../../lib/storage.ts';
 import type { DataManager } from '../manager/dataManager.ts';
 import type { CancellationReason, DataChangeEvent, LayerRestoreResult } from '../manager/managerEvents.ts';
@@ -226,7 +227,7 @@ export class LayerStateCoordinator {
       phase: 'coordinator',
       cancellationReason: null,
       errorClass: error instanceof Error ? error.name : 'Error',
-      error: error instanceof Error ? error.message : String(error),
+      error: messageOf(error),
     };
   }
 

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../contract/messageOf.ts';
 import { joinSignals } from '../../lib/abort.ts';
 import type { DataManager } from '../manager/dataManager.ts';
 import type { TrackingTargetResult } from '../manager/managerEvents.ts';
@@ -259,8 +260,4 @@ export function createSharedTracking({
 
 function reasonOf(signal: AbortSignal, otherwise: string): string {
   return signal.aborted ? messageOf(signal.reason ?? otherwise) : otherwise;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

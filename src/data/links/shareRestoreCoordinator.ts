@@ -1,3 +1,4 @@
+import { messageOf } from '../../../contract/messageOf.ts';
 import { stampInitialShareGesture } from '../../app/navigationAuthority.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
@@ -181,7 +182,7 @@ export class ShareRestoreCoordinator {
     } catch (error) {
       console.error('[Init] The shared view could not be restored:', error);
       links.completeInitialRestore();
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       this.#settle({ status: 'failed', error: message, share: null, layers: [] });
     }
   }

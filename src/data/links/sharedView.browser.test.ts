@@ -1,6 +1,6 @@
 import { Cartesian3, Math as EngineMath } from '@cesium/engine';
 import { afterEach, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
+import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
 import type { SafeStorage } from '../../lib/storage.ts';
 import type { LayerParams } from '../dataLayer.ts';
 import { LAYER_STATE_REGISTRY } from '../layerState/registry.ts';
@@ -25,12 +25,7 @@ function openPage(
   }: Partial<ShareRestoreCoordinatorOptions> & { texts?: Map<string, string> } = {},
 ) {
   history.replaceState(null, '', `${location.pathname}${location.search}${address}`);
-  document.body.innerHTML =
-    '<div id="globe-container" style="width:300px;height:200px"></div><div id="globe-credits"></div>';
-  const viewer = createGlobeViewer({
-    container: document.querySelector<HTMLElement>('#globe-container')!,
-    creditContainer: document.querySelector<HTMLElement>('#globe-credits')!,
-  });
+  const viewer = createTestGlobe({ width: 300, height: 200 });
   cleanups.push(() => viewer.destroy());
 
   let mapStack = 'photoreal';

@@ -17,19 +17,13 @@ export interface ViewToolResult {
   readonly [field: string]: unknown;
 }
 
-/** A layer whose objects the camera can follow. */
-interface FollowableLayer extends DataLayer {
-  /** False when it doesn't know the object. */
-  trackById?(id: string, options: { origin: ChangeOrigin }): unknown;
-}
-
 /** The tools that an embedding page needs to choose layers, the map, and what the camera follows. */
 export function createViewRunner({ dataManager, mapStackController, releaseCamera }: ViewRunnerOptions) {
   const tools: Record<string, (args: Record<string, unknown>) => Promise<Omit<ViewToolResult, 'action'>>> = {
     set_layer_visibility: ({ layerId, enabled }) => setLayerVisibility(String(layerId ?? 'missing'), Boolean(enabled)),
     set_map_stack: ({ stack }) => setMapStack(String(stack ?? 'missing')),
     async track_entity({ query, layerId }) {
-      const layer: FollowableLayer | undefined = dataManager.layers.get(String(layerId))?.module;
+      const layer: DataLayer | undefined = dataManager.layers.get(String(layerId))?.module;
       const ok = layer?.trackById?.(String(query), { origin: 'tool' }) === true;
       return { ok, error: ok ? null : `Nothing to follow by the id ${query}` };
     },

@@ -1,11 +1,11 @@
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { Listeners } from '../../lib/listeners.ts';
 import type { ChangeOrigin, DataLayer, LayerParams, SourceAvailability } from '../dataLayer.ts';
 import type { Timers } from './layerHooks.ts';
 import { cancelPendingRestore, cancelRestoreFor } from './layerParams.ts';
 import type { ManagerSetting } from './layerRecord.ts';
 import { clearLayers, resolveTrackingTarget, restoreEnabledLayers, restoreLayer } from './layerRestore.ts';
 import { completeStats } from './layerStats.ts';
-import { Listeners } from './listeners.ts';
 import { type ManagedLayer, manageLayer } from './managedLayer.ts';
 import type {
   BeforeDestroyEvent,
@@ -74,11 +74,11 @@ export class DataManager {
       hookLimitMs,
       getSourceAvailability,
       cancelClearanceLift: () => cancelClearanceLift(viewer),
-      changes: new Listeners('listener'),
-      requests: new Listeners('visibility request listener'),
-      activity: new Listeners('activity listener'),
-      beforeDestroy: new Listeners('before-destroy listener'),
-      guards: new Listeners('visibility guard'),
+      changes: new Listeners('[Data] listener'),
+      requests: new Listeners('[Data] visibility request listener'),
+      activity: new Listeners('[Data] activity listener'),
+      beforeDestroy: new Listeners('[Data] before-destroy listener'),
+      guards: new Listeners('[Data] visibility guard'),
     };
   }
 

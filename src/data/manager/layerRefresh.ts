@@ -1,3 +1,4 @@
+import { messageOf } from '../../../contract/messageOf.ts';
 import { isAbort, joinSignals } from '../../lib/abort.ts';
 import { callHook, lifecycleRejectedError } from './layerHooks.ts';
 import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
@@ -101,7 +102,7 @@ export class LayerRefresh {
 
     const cancelled = signal.aborted || isAbort(error);
     this.refreshing = false;
-    this.error = cancelled || error === null ? null : error instanceof Error ? error.message : String(error);
+    this.error = cancelled || error === null ? null : messageOf(error);
     activity.publish({ type: 'status' });
     if (cancelled) {
       changes.publish({ ...change, type: 'refresh-cancelled' });

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../contract/messageOf.ts';
 import { isAbort } from '../../lib/abort.ts';
 import type { ChangeOrigin, LayerParams } from '../dataLayer.ts';
 import { type HookSetting, withinLimit } from './layerHooks.ts';
@@ -184,10 +185,6 @@ const TRACKING_STATUSES: readonly unknown[] = [
   'superseded',
   'destroyed',
 ];
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error ?? '');
-}
 
 function nameOf(error: unknown): string {
   return error instanceof Error ? error.name : 'Error';

@@ -1,6 +1,5 @@
-import { radians } from '../../lib/flatEarth.ts';
+import { EARTH_RADIUS_KM, haversineKm, initialBearingRad, radians } from '../../../contract/geo.ts';
 
-const EARTH_RADIUS_KM = 6_371;
 /** So near its origin or destination an aircraft fits the route … */
 const ROUTE_ENDPOINT_NEAR_KM = 130;
 /** … and elsewhere when it keeps to the great circle between them. */
@@ -49,23 +48,6 @@ export function isRoutePlausible({
   }
   const airport = verticalRateMps > 0 ? from : to;
   return !airport || distanceKm(airport) <= ROUTE_PHASE_ENDPOINT_KM;
-}
-
-/** Along the Earth's surface, however far. */
-export function haversineKm(lat1: number, lon1: number, lat2: number, lon2: number): number {
-  const north = Math.sin(radians(lat2 - lat1) / 2);
-  const east = Math.sin(radians(lon2 - lon1) / 2);
-  const h = north * north + Math.cos(radians(lat1)) * Math.cos(radians(lat2)) * east * east;
-  return 2 * EARTH_RADIUS_KM * Math.asin(Math.min(1, Math.sqrt(h)));
-}
-
-/** The course on which the great circle leaves the first place. */
-export function initialBearingRad(lat1: number, lon1: number, lat2: number, lon2: number): number {
-  const [from, to, east] = [radians(lat1), radians(lat2), radians(lon2 - lon1)];
-  return Math.atan2(
-    Math.sin(east) * Math.cos(to),
-    Math.cos(from) * Math.sin(to) - Math.sin(from) * Math.cos(to) * Math.cos(east),
-  );
 }
 
 /** How far a place lies off the great circle through two others; negative to its left. */

@@ -1,7 +1,7 @@
 /** The units that pilots use. */
 
-const FEET_PER_METRE = 3.28084;
-export const KNOTS_PER_MPS = 1.944;
+import { FEET_PER_METRE } from '../../../contract/units.ts';
+
 /** From here up, heights are told as flight levels. */
 const TRANSITION_FT = 18_000;
 

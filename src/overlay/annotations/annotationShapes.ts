@@ -10,9 +10,9 @@ import {
   PolylineDashMaterialProperty,
   PolylineGlowMaterialProperty,
 } from '@cesium/engine';
+import type { LonLat } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { clamp } from '../../lib/clamp.ts';
-import type { LonLat } from '../../lib/flatEarth.ts';
 import {
   ANNOTATION_CLASSIFICATION,
   ANNOTATION_HEIGHT_REFERENCE,

@@ -1,8 +1,8 @@
 import { Cartesian3, CustomHeightmapTerrainProvider, HeadingPitchRange, Matrix4 } from '@cesium/engine';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
+import type { LonLat } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import type { LonLat } from '../../lib/flatEarth.ts';
+import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
 import { annotationShapes, type DrawnAnnotation } from './annotationShapes.ts';
 import { estimateFootprintBaseHeight } from './footprint.ts';
 import { createWorldAnnotationRenderer, type WorldAnnotationRenderer } from './worldAnnotationRenderer.ts';
@@ -11,13 +11,7 @@ let viewer: GlobeViewer;
 let renderer: WorldAnnotationRenderer;
 
 beforeAll(() => {
-  document.body.innerHTML = `
-    <div id="globe" style="width: 600px; height: 400px"></div>
-    <div id="credits"></div>`;
-  viewer = createGlobeViewer({
-    container: document.querySelector<HTMLElement>('#globe')!,
-    creditContainer: document.querySelector<HTMLElement>('#credits')!,
-  });
+  viewer = createTestGlobe({ width: 600, height: 400 });
   viewer.scene.globe.show = true;
   renderer = createWorldAnnotationRenderer(viewer);
 });

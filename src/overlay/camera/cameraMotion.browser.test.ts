@@ -7,9 +7,9 @@ import {
 } from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRenderGovernorDiagnostics } from '../../app/renderGovernor.ts';
-import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import { isCameraFlying } from '../../engine/cameraState.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
 import {
   activeCameraMotionId,
   adjustOrbitRange,
@@ -29,13 +29,7 @@ const now = () => nowMs;
 const findTarget = vi.fn<() => Cartesian3 | undefined>();
 
 beforeAll(() => {
-  document.body.innerHTML = `
-    <div id="globe" style="width: 300px; height: 200px"></div>
-    <div id="credits"></div>`;
-  viewer = createGlobeViewer({
-    container: document.querySelector<HTMLElement>('#globe')!,
-    creditContainer: document.querySelector<HTMLElement>('#credits')!,
-  });
+  viewer = createTestGlobe({ width: 300, height: 200 });
   viewer.useDefaultRenderLoop = false;
   // The pointer of these tests does not exist.
   viewer.canvas.setPointerCapture = () => {};

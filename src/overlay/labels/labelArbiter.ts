@@ -1,4 +1,5 @@
 import { type CompetitionRules, type Competitor, LabelCompetition } from './labelCompetition.ts';
+import { LabelCrowd } from './labelCrowd.ts';
 import type { LabelRect } from './labelGrid.ts';
 import { byId, type LabelStrategy, normalizeLabelStrategy } from './labelQuotas.ts';
 import {
@@ -12,7 +13,6 @@ import {
   leave,
   placementOn,
 } from './labelState.ts';
-import { LabelCrowd } from './testing/labelCrowd.ts';
 
 export { LABEL_ARBITER_TIMING, type LabelCandidate, type LabelPlacement, type LabelState } from './labelState.ts';
 

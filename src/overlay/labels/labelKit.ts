@@ -1,7 +1,7 @@
+import { FEET_PER_METRE } from '../../../contract/units.ts';
 import { clamp } from '../../lib/clamp.ts';
 import type { LabelRect } from './labelGrid.ts';
 
-const FEET_PER_METRE = 3.28084;
 const TRANSIT_UNDERLAY = '#05080C';
 
 /** Empty for what isn't in the air. */

@@ -1,7 +1,7 @@
 import { BillboardCollection, Cartesian2, Cartesian3, HeightReference, Rectangle } from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
 import { registerSpriteCollection, restoreSpriteOrder } from '../sprites/spriteOrder.ts';
 import { createTrail } from '../sprites/trails.ts';
 import { destroyWorldOverlay, getOverlayPaintRect, initWorldOverlay, worldOverlayHost } from '../world/worldOverlay.ts';
@@ -19,11 +19,7 @@ const meeting = Cartesian3.fromDegrees(10, 50, 0);
 const loneShip = Cartesian3.fromDegrees(12, 50, 0);
 
 beforeAll(async () => {
-  document.body.innerHTML = `<div id="globe" style="width: 600px; height: 400px"></div><div id="credits"></div>`;
-  viewer = createGlobeViewer({
-    container: document.querySelector<HTMLElement>('#globe')!,
-    creditContainer: document.querySelector<HTMLElement>('#credits')!,
-  });
+  viewer = createTestGlobe({ width: 600, height: 400 });
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(10, 50, 1_000_000) });
   initWorldOverlay(viewer);
 

@@ -7,8 +7,8 @@ import {
   TrackingReferenceFrame,
 } from '@cesium/engine';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
 import type { WorldOverlayEntry } from '../worldOverlayEntry.ts';
 import { clearSelectedEntityContextForLayer, registerEntityContext, selectEntityContext } from './entityContext.ts';
 import {
@@ -33,11 +33,7 @@ let viewer: GlobeViewer;
 const behind = new Cartesian3(0, -8_000, 5_500);
 
 beforeAll(() => {
-  document.body.innerHTML = `<div id="globe" style="width: 150px; height: 100px"></div><div id="credits"></div>`;
-  viewer = createGlobeViewer({
-    container: document.querySelector<HTMLElement>('#globe')!,
-    creditContainer: document.querySelector<HTMLElement>('#credits')!,
-  });
+  viewer = createTestGlobe({ width: 150, height: 100 });
 });
 
 afterEach(() => {

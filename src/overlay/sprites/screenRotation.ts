@@ -1,8 +1,8 @@
 import { Cartesian2, Cartesian3, Math as CesiumMath, SceneTransforms } from '@cesium/engine';
+import { radians } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { localAxes } from '../../engine/localAxes.ts';
 import { clamp } from '../../lib/clamp.ts';
-import { radians } from '../../lib/flatEarth.ts';
 
 /** How sprites that point somewhere are turned on the screen. Rotations are in radians, against the clock from up. */
 

@@ -1,7 +1,7 @@
 import { Cartesian3, Color } from '@cesium/engine';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
 import {
   clearFocusTarget,
   getFocusTarget,
@@ -17,11 +17,7 @@ vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 let viewer: GlobeViewer;
 
 beforeAll(async () => {
-  document.body.innerHTML = `<div id="globe" style="width: 160px; height: 120px"></div><div id="credits"></div>`;
-  viewer = createGlobeViewer({
-    container: document.querySelector<HTMLElement>('#globe')!,
-    creditContainer: document.querySelector<HTMLElement>('#credits')!,
-  });
+  viewer = createTestGlobe({ width: 160, height: 120 });
   viewer.scene.globe.show = true;
   viewer.scene.skyAtmosphere!.show = false;
   viewer.scene.globe.baseColor = Color.BLACK;

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../contract/messageOf.ts';
 import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
 import type { MapStackChoice, MapStackState } from '../../app/mapStacks/mapStackState.ts';
 import { element } from '../../lib/element.ts';
@@ -82,7 +83,7 @@ export function createMapSourceControls({
       if (isLatest()) {
         isSelecting = false;
         render(controller.getState());
-        onError?.(error instanceof Error ? error.message : String(error));
+        onError?.(messageOf(error));
       }
       throw error;
     }

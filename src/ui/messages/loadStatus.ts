@@ -1,3 +1,4 @@
+import { messageOf } from '../../../contract/messageOf.ts';
 import { DOWN_FEED_STATUSES, QUIET_FEED_STATUSES } from '../../data/feedState.ts';
 import type { DataChangeEvent, LayerRow } from '../../data/manager/managerEvents.ts';
 
@@ -242,5 +243,5 @@ function worstOutcome(...outcomes: (LoadOutcome | null)[]): LoadOutcome | null {
 
 function errorText({ error, lastError, managerRefreshError }: LayerRow['stats'], isQuiet: boolean): string | null {
   const text = (!isQuiet && error) || lastError || managerRefreshError;
-  return text ? String(text instanceof Error ? text.message : text) : null;
+  return text ? String(messageOf(text)) : null;
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../contract/messageOf.ts';
 import { readVoiceCloudAuth, writeVoiceCloudAuth } from '../../app/keys/voiceCloudAuth.ts';
 import { element } from '../../lib/element.ts';
 import { type ChatGptSignInOptions, signInToChatGpt } from './chatGptSignIn.ts';
@@ -28,7 +29,7 @@ export function createCloudVoiceAuth(options: ChatGptSignInOptions): HTMLElement
       if (signedIn) writeVoiceCloudAuth('oauth');
       say(text);
     } catch (error) {
-      say(`OAuth check failed: ${error instanceof Error ? error.message : error}`);
+      say(`OAuth check failed: ${messageOf(error)}`);
     } finally {
       isChecking = false;
       renderCloudVoiceAuth();

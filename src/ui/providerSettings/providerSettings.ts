@@ -1,4 +1,5 @@
 import type { ProviderKeyStatus, SetupStatus } from '../../../contract/keySetupCore.ts';
+import { messageOf } from '../../../contract/messageOf.ts';
 import { keepKeylessMapOutOfHash } from '../../app/keys/keylessMap.ts';
 import { afterTransition } from '../../lib/afterTransition.ts';
 import { createFocusTrap } from '../../lib/focusTrap.ts';
@@ -148,7 +149,7 @@ function bindPanel(
       if (response.ok && answer?.ok) showSaved(answer, verb);
       else say(answer?.error || `Save failed (${response.status}).`);
     } catch (error) {
-      say(`Save failed: ${error instanceof Error ? error.message : error}`);
+      say(`Save failed: ${messageOf(error)}`);
     } finally {
       isSaving = false;
       saveButton.ariaDisabled = 'false';

@@ -7,8 +7,16 @@ import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { RecordingMode } from '../recording/recordingMode.ts';
 import type { GlobeResetResult } from './globeReset.ts';
 import type { CollapseOptions } from './panelChrome/panelChrome.ts';
-import type { ShareChange, ShellParts, ShellServices } from './shellParts.ts';
-import { publishShareState, SHELL_STEPS, SHELL_TEARDOWN } from './shellSteps.ts';
+import {
+  publishShareState,
+  type ShareChange,
+  type ShellParts,
+  type ShellServices,
+  type ToolActionResult,
+} from './shellParts.ts';
+import { SHELL_STEPS, SHELL_TEARDOWN } from './shellSteps.ts';
+import type { SubjectOperations } from './shellSubject.ts';
+import { SHELL_SUBJECTS } from './subjects.ts';
 
 /** Where the camera stands and looks; degrees, and metres above the ellipsoid. */
 export interface CameraState {
@@ -20,20 +28,15 @@ export interface CameraState {
   roll: number;
 }
 
-/** What an operation that a tool may call reports. It never throws for a bad argument. */
-export interface ToolActionResult {
-  readonly ok: boolean;
-  /** A sentence that can be spoken. */
-  readonly error?: string | null;
-  readonly [state: string]: unknown;
-}
-
 const MIN_FLIGHT_S = 0.2;
+
+export interface Controls extends SubjectOperations {}
 
 /**
  * Everything the user can touch on the page. The controllers come up and go down by the lists of `shellSteps.ts`; here
- * stands what other parts of the page may ask of them together.
+ * stands what other parts of the page may ask of them together, joined by the operations of every subject.
  */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor takes over the subjects' operations
 export class Controls {
   readonly #parts: ShellParts;
   #disposing: Promise<void> | null = null;
@@ -42,6 +45,7 @@ export class Controls {
     this.#parts = { ...services } as ShellParts; // the steps fill in the rest
     try {
       for (const step of SHELL_STEPS) step(this.#parts);
+      for (const subject of SHELL_SUBJECTS) Object.assign(this, subject.operations?.(this.#parts));
     } catch (error) {
       this.dispose().catch((cause) => console.error('[Init] Some controls could not be taken down:', cause));
       throw error;
@@ -59,7 +63,10 @@ export class Controls {
 
   /** Call once every layer is registered. */
   attachDataManager(dataManager: DataManager): void {
-    this.#parts.bindings.attachDataManager(dataManager);
+    const parts = this.#parts;
+    parts.bindings.attachDataManager(dataManager, () => {
+      for (const subject of SHELL_SUBJECTS) subject.connect?.(parts, dataManager);
+    });
   }
 
   subscribeShareState(
@@ -111,13 +118,14 @@ export class Controls {
     this.#parts.recording.setRecordingMode(...settings);
   }
 
-  getControlState() {
+  getControlState(): Record<string, unknown> {
     const { mapStackController, aircraftDisplay, recording } = this.#parts;
     return {
       mapStack: mapStackController?.getActiveId() ?? null,
       models3d: aircraftDisplay.state,
       recording: recording.recording,
       cleanView: isCleanView(),
+      ...Object.assign({}, ...SHELL_SUBJECTS.map((subject) => subject.controlState?.(this.#parts))),
     };
   }
 

@@ -78,7 +78,8 @@ export class DataBindings {
     });
   }
 
-  attachDataManager(dataManager: DataManager): void {
+  /** `beforeRestore` runs when the manager is known, and no layer is switched on yet. */
+  attachDataManager(dataManager: DataManager, beforeRestore?: () => void): void {
     if (this.#lifetime.destroyed) return;
     const { feedback, restore } = this.#options;
     this.#dataManager = dataManager;
@@ -96,6 +97,7 @@ export class DataBindings {
         this.#keepSelection({ ...detail, id: null }),
       );
     }
+    beforeRestore?.();
     restore.connect(dataManager);
   }
 

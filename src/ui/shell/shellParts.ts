@@ -51,3 +51,16 @@ export interface ShellParts extends ShellServices {
 export interface ShareChange {
   readonly type: 'settings-changed';
 }
+
+/** What an operation that a tool may call reports. It never throws for a bad argument. */
+export interface ToolActionResult {
+  readonly ok: boolean;
+  /** A sentence that can be spoken. */
+  readonly error?: string | null;
+  readonly [state: string]: unknown;
+}
+
+/** Tells links, and whoever subscribed, that a setting of the view changed. */
+export function publishShareState({ shareState }: Partial<ShellParts>): void {
+  shareState?.publish({ type: 'settings-changed' });
+}

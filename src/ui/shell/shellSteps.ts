@@ -1,6 +1,6 @@
 import { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import { createProductState } from '../../data/links/productState.ts';
-import { type RestoredSettings, ShareLinkManager } from '../../data/links/shareLinkManager.ts';
+import { type PublishedSettings, type RestoredSettings, ShareLinkManager } from '../../data/links/shareLinkManager.ts';
 import { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoordinator.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { interruptCameraMotion } from '../../overlay/camera/cameraMotion.ts';
@@ -16,13 +16,14 @@ import { wireClearLayersButton } from './clearLayersButton.ts';
 import { DataBindings } from './dataBindings.ts';
 import { createGlobeReset } from './globeReset.ts';
 import { PanelChrome } from './panelChrome/panelChrome.ts';
-import type { ShellParts } from './shellParts.ts';
+import { publishShareState, type ShareChange, type ShellParts } from './shellParts.ts';
+import { SHELL_SUBJECTS } from './subjects.ts';
 
 type ShellStep = (parts: ShellParts) => void;
 
 /**
- * How the page's controls come up. The order matters: a step may use at once whatever stands above it. A new controller
- * gets a field in `ShellParts`, a step here, and a line in the list below this one.
+ * How the frame of the page's controls comes up. The order matters: a step may use at once whatever stands above it.
+ * A new panel or controller needs no step here: it is a subject, and gets a line in `subjects.ts`.
  */
 export const SHELL_STEPS: readonly ShellStep[] = [
   function lifetime(parts) {
@@ -88,7 +89,12 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       terrain: surface.terrain,
     });
     parts.links.setPanelStateProvider(() => parts.panels.buildSharePanelState());
-    parts.shareState = createProductState(() => ({ mapStack: mapStackController?.getActiveId() }));
+    parts.shareState = createProductState<PublishedSettings, ShareChange>(() =>
+      Object.assign(
+        { mapStack: mapStackController?.getActiveId() },
+        ...SHELL_SUBJECTS.map((subject) => subject.shareSettings?.(parts)),
+      ),
+    );
     parts.shareState.subscribe(({ state }) => parts.links.onToggleChange(false, false, state), { emitCurrent: false });
     restore.attachLinks(parts.links);
   },
@@ -115,6 +121,10 @@ export const SHELL_STEPS: readonly ShellStep[] = [
         feedback.showGlobalStatusNotice(label, { state: 'retry', detail });
       },
     });
+  },
+
+  function subjects(parts) {
+    for (const subject of SHELL_SUBJECTS) subject.setUp?.(parts);
   },
 
   function panelChrome(parts) {
@@ -150,6 +160,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
 export const SHELL_TEARDOWN: readonly ((parts: Partial<ShellParts>) => unknown)[] = [
   ({ restore }) => restore?.destroy(),
   ({ navigation }) => navigation?.stop(),
+  ...SHELL_SUBJECTS.toReversed().map((subject) => (parts: Partial<ShellParts>) => subject.tearDown?.(parts)),
   ({ shareState }) => shareState?.destroy(),
   ({ globeReset }) => globeReset?.destroy(),
   ({ lifetime }) => lifetime?.destroy(),
@@ -167,12 +178,9 @@ export const SHELL_TEARDOWN: readonly ((parts: Partial<ShellParts>) => unknown)[
   () => destroyWorldOverlay(),
 ];
 
-/** Tells links, and whoever subscribed, that a setting of the view changed. */
-export function publishShareState({ shareState }: Partial<ShellParts>): void {
-  shareState?.publish({ type: 'settings-changed' });
-}
-
-async function restoreSettings(parts: ShellParts, { mapStack, panelState }: RestoredSettings): Promise<void> {
+async function restoreSettings(parts: ShellParts, settings: RestoredSettings): Promise<void> {
+  const { mapStack, panelState } = settings;
+  for (const subject of SHELL_SUBJECTS) subject.restoreSettings?.(parts, settings);
   const switching = mapStack ? parts.mapStackController?.setStack(mapStack) : null;
   parts.panels.restorePanelState(panelState);
   await switching;

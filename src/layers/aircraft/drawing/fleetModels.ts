@@ -11,9 +11,9 @@ import {
   PrimitiveCollection,
   Transforms,
 } from '@cesium/engine';
+import { radians } from '../../../../contract/geo.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
-import { radians } from '../../../lib/flatEarth.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import type { FleetState } from '../fleet/fleetState.ts';
 import type { ModelStore } from './aircraftModel.ts';

@@ -1,8 +1,8 @@
 import { Math as CesiumMath } from '@cesium/engine';
+import type { LatLon } from '../../../../contract/geo.ts';
 import type { GroundSnap } from '../../../app/ground/groundSnap.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import type { AircraftSnapshotSource } from '../contacts.ts';
-import type { LatLon } from '../motion/kinematics.ts';
 import { PlaybackClock } from '../motion/playbackClock.ts';
 import type { Aircraft } from './aircraft.ts';
 import { createFeedState, type FeedState } from './feedRecord.ts';

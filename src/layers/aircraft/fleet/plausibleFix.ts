@@ -1,4 +1,4 @@
-import { haversineKm } from '../routePlausibility.ts';
+import { haversineKm } from '../../../../contract/geo.ts';
 import type { AircraftRecord } from './aircraft.ts';
 
 type Place = Pick<AircraftRecord, 'latitude' | 'longitude' | 'positionTimeMs' | 'speedMps'>;

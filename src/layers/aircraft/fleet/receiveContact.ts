@@ -1,8 +1,8 @@
+import type { LatLon } from '../../../../contract/geo.ts';
 import type { GroundFloor } from '../../../app/ground/groundFloor.ts';
 import { flatDistanceM } from '../../../lib/flatEarth.ts';
 import { classifyAircraft } from '../aircraftClasses.ts';
 import type { AircraftContact } from '../contacts.ts';
-import type { LatLon } from '../motion/kinematics.ts';
 import type { AircraftRecord } from './aircraft.ts';
 import type { FleetRules } from './fleetState.ts';
 

@@ -1,4 +1,5 @@
 import { Cartesian3 } from '@cesium/engine';
+import type { LatLon } from '../../../../contract/geo.ts';
 import type { Geoid } from '../../../app/ground/geoid.ts';
 import type { SurfaceServices } from '../../../app/ground/surfaceServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -6,7 +7,6 @@ import type { AircraftContact, AircraftSnapshot } from '../contacts.ts';
 import { AircraftTrack, type FlightFix } from '../motion/aircraftTrack.ts';
 import { DisplayFloor } from '../motion/displayFloor.ts';
 import type { FleetMotion } from '../motion/fleetMotion.ts';
-import type { LatLon } from '../motion/kinematics.ts';
 import { type Absence, isLikelyLanded, judgeAbsence } from './absence.ts';
 import { type Aircraft, type AircraftRecord, undrawn } from './aircraft.ts';
 import type { FleetRendering, FleetTracking } from './fleetParts.ts';

@@ -1,10 +1,11 @@
+import { KNOTS_PER_MPS } from '../../../../contract/units.ts';
 import type { AircraftPresentation } from '../../../overlay/selection/tr3bRegistry.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import type { MilitaryRegistry } from '../militaryRegistry.ts';
 import { contactLabel } from '../queries/description.ts';
 import type { FleetTerms } from '../queries/fleetTerms.ts';
 import { isRoutePlausible } from '../routePlausibility.ts';
-import { flightLevelOrFeet, KNOTS_PER_MPS, wholeFeet } from '../units.ts';
+import { flightLevelOrFeet, wholeFeet } from '../units.ts';
 
 export interface FlightsTermsOptions {
   aircraftPresentation: AircraftPresentation;

@@ -1,11 +1,12 @@
 import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
+import type { LatLon } from '../../../../contract/geo.ts';
 import type { GroundFloor } from '../../../app/ground/groundFloor.ts';
 import { flatDistanceM } from '../../../lib/flatEarth.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import type { FleetRendering } from '../fleet/fleetParts.ts';
 import { type FleetState, placeBelow } from '../fleet/fleetState.ts';
 import type { FlightFix } from './aircraftTrack.ts';
-import { corridorPoints, type LatLon, maxTurnRateForSpeed, slewCourseDeg } from './kinematics.ts';
+import { corridorPoints, maxTurnRateForSpeed, slewCourseDeg } from './kinematics.ts';
 
 const CORRIDOR_RADIUS_M = 25_000;
 const CORRIDOR_LOOKAHEAD_SEC = 60;

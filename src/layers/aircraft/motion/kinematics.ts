@@ -1,5 +1,6 @@
+import { type LatLon, radians } from '../../../../contract/geo.ts';
 import { clamp } from '../../../lib/clamp.ts';
-import { METRES_PER_DEGREE, radians } from '../../../lib/flatEarth.ts';
+import { METRES_PER_DEGREE } from '../../../lib/flatEarth.ts';
 
 /** At this speed and below, a course read off two positions is noise … */
 export const SPEED_BLEND_LOW_MPS = 15.4;
@@ -12,11 +13,6 @@ const TURN_FIT_MIN_SPEED_MPS = 5;
 const CORRIDOR_STEP_M = 55;
 const CORRIDOR_MAX_AHEAD_M = 1_300;
 const STRAIGHT_RAD_PER_S = 1e-4;
-
-export interface LatLon {
-  readonly lat: number;
-  readonly lon: number;
-}
 
 export function wrapDeg360(angle: number): number {
   if (angle >= 0 && angle < 360) return angle; // nearly always, and a remainder is slow

@@ -1,11 +1,10 @@
 import { Cartesian3, Ellipsoid } from '@cesium/engine';
+import { EARTH_RADIUS_M, radians } from '../../../../contract/geo.ts';
 import { localAxes } from '../../../engine/localAxes.ts';
 import { clamp } from '../../../lib/clamp.ts';
-import { radians } from '../../../lib/flatEarth.ts';
 import type { FlightFix } from './aircraftTrack.ts';
 import { wrapDeg180, wrapDeg360 } from './kinematics.ts';
 
-const EARTH_RADIUS_M = 6_371_000;
 const TURNING_RAD_PER_S = 1e-4;
 /** With a reported speed that exceeds the one flown by more, the path would overshoot its end and turn back. */
 const LARGEST_SPEED_RATIO = 3;

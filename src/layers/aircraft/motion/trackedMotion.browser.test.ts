@@ -1,7 +1,7 @@
 import { Cartesian3 } from '@cesium/engine';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createGlobeViewer } from '../../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { createTestGlobe } from '../../../engine/testing/testGlobe.ts';
 import { getFocusTarget } from '../../../overlay/sprites/focusTarget.ts';
 import { contact, createTestFleet, snapshot } from '../testing/testFleet.ts';
 import { createTrackedMotion, type TrackedModelView } from './trackedMotion.ts';
@@ -9,11 +9,7 @@ import { createTrackedMotion, type TrackedModelView } from './trackedMotion.ts';
 let viewer: GlobeViewer;
 
 beforeAll(() => {
-  document.body.innerHTML = `<div id="globe" style="width: 300px; height: 200px"></div><div id="credits"></div>`;
-  viewer = createGlobeViewer({
-    container: document.querySelector<HTMLElement>('#globe')!,
-    creditContainer: document.querySelector<HTMLElement>('#credits')!,
-  });
+  viewer = createTestGlobe({ width: 300, height: 200 });
 });
 
 afterAll(() => viewer.destroy());

@@ -1,4 +1,5 @@
 import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
+import { wholeLimit } from '../../../data/layerHooks.ts';
 import { formatFlightLevel } from '../../../overlay/labels/labelKit.ts';
 import type { FleetIcons } from '../drawing/fleetIcons.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
@@ -162,8 +163,4 @@ export function createFleetQueries({
       return [...fleet.values()].slice(0, wholeLimit(limit, 2000)).map(terms.mapAnalystRecord);
     },
   });
-}
-
-function wholeLimit(limit: number | null | undefined, otherwise: number): number {
-  return Math.max(1, Number.isFinite(limit) ? Math.floor(limit!) : otherwise);
 }

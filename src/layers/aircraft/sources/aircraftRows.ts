@@ -1,10 +1,9 @@
 import type { StateVector } from '../../../../contract/flights.ts';
+import { METRES_PER_FOOT, MPS_PER_KNOT } from '../../../../contract/units.ts';
 import { LiveSourceError } from '../../../app/sources/liveSource.ts';
 import { epochMsOrNull, finiteNumberOrNull, isValidLatLon, trimmedText } from '../../../app/sources/readers.ts';
 import type { AircraftContact, TrackPoint } from '../contacts.ts';
 
-const METRES_PER_FOOT = 0.3048;
-const MPS_PER_KNOT = 0.514444;
 const MPS_PER_FOOT_A_MINUTE = 0.00508;
 
 export interface AcceptedRows<Item> {

@@ -1,5 +1,5 @@
-import { grown, LabelGrid, type LabelRect } from '../labelGrid.ts';
-import { isValid, type LabelCandidate } from '../labelState.ts';
+import { grown, LabelGrid, type LabelRect } from './labelGrid.ts';
+import { isValid, type LabelCandidate } from './labelState.ts';
 
 /** The sides of a label are kept as bits of one number. */
 const MAX_PLACEMENTS = 31;

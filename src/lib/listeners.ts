@@ -1,8 +1,9 @@
 /** Who hears of one kind of event. What a listener throws is logged, and the others still hear. */
-export class Listeners<Event> {
+export class Listeners<Event = void> {
   readonly #listeners = new Set<(event: Event) => unknown>();
   readonly #name: string;
 
+  /** The name is for the log, such as "[Data] activity listener". */
   constructor(name: string) {
     this.#name = name;
   }
@@ -14,6 +15,14 @@ export class Listeners<Event> {
     return () => {
       this.#listeners.delete(listener);
     };
+  }
+
+  get size(): number {
+    return this.#listeners.size;
+  }
+
+  clear(): void {
+    this.#listeners.clear();
   }
 
   publish(event: Event): void {
@@ -47,6 +56,6 @@ export class Listeners<Event> {
   }
 
   #logError(error: unknown): void {
-    console.warn(`[Data] ${this.#name} error:`, error);
+    console.warn(`${this.#name} error:`, error);
   }
 }

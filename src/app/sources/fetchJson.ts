@@ -1,0 +1,76 @@
+import * as v from 'valibot';
+import { joinSignals, raceWithAbort } from '../../lib/abort.ts';
+import { readBoundedJson } from './boundedReaders.ts';
+import { defaultFetch, LiveSourceError, liveSourceHttpError } from './liveSource.ts';
+
+export const DEFAULT_TIMEOUT_MS = 30_000;
+
+export interface FetchOptions extends Omit<RequestInit, 'signal'> {
+  /** Names the feed in what the user reads: "USGS HTTP 503". */
+  label: string;
+  signal?: AbortSignal | null;
+  /** For the whole answer, body and all. */
+  timeoutMs?: number;
+  fetchImpl?: typeof fetch;
+  /** In place of the usual words for a status that isn't OK. */
+  httpError?: (response: Response) => Error | Promise<Error>;
+}
+
+export interface FetchJsonOptions<Schema extends v.GenericSchema> extends FetchOptions {
+  schema: Schema;
+  maxBytes?: number;
+}
+
+/** Asks a feed for JSON of a known form. */
+export function fetchJson<Schema extends v.GenericSchema>(
+  url: string,
+  { schema, maxBytes = Number.POSITIVE_INFINITY, ...options }: FetchJsonOptions<Schema>,
+): Promise<{ data: v.InferOutput<Schema>; headers: Headers }> {
+  return fetchAndRead(url, options, async (response, signal) => ({
+    data: v.parse(schema, await readBoundedJson(response, maxBytes, signal)),
+    headers: response.headers,
+  }));
+}
+
+/**
+ * Asks a feed, and has its answer read in time. Whatever fails becomes a `LiveSourceError` in words for the user;
+ * whoever cancels gets their own reason back.
+ */
+export async function fetchAndRead<Result>(
+  url: string,
+  { label, signal: caller, timeoutMs = DEFAULT_TIMEOUT_MS, fetchImpl = defaultFetch, httpError, ...init }: FetchOptions,
+  read: (response: Response, signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  caller?.throwIfAborted();
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), timeoutMs);
+  const signal = joinSignals(caller, limit.signal)!;
+
+  const within = <T>(work: Promise<T>, code: 'unavailable' | 'malformed', message: string) =>
+    raceWithAbort(work, signal).catch((error: unknown) => {
+      caller?.throwIfAborted();
+      if (limit.signal.aborted) throw new LiveSourceError('unavailable', `${label} timed out`, { source: label });
+      throw error instanceof LiveSourceError ? error : new LiveSourceError(code, message, { source: label });
+    });
+
+  try {
+    const response = await within(fetchImpl(url, { ...init, signal }), 'unavailable', `${label} network error`);
+    if (!response.ok) throw await (httpError?.(response) ?? liveSourceHttpError(response, label));
+    return await within(read(response, signal), 'malformed', `Malformed ${label} response`);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** A list in which a bad row costs only itself. */
+export function goodRows<Row extends v.GenericSchema>(row: Row) {
+  return v.pipe(
+    v.array(v.unknown()),
+    v.transform((rows) =>
+      rows.flatMap((given): v.InferOutput<Row>[] => {
+        const result = v.safeParse(row, given);
+        return result.success ? [result.output] : [];
+      }),
+    ),
+  );
+}

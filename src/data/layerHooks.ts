@@ -1,0 +1,117 @@
+import type { Cartesian3 } from '@cesium/engine';
+
+/**
+ * What Detection, the context panel and the agent may ask of a layer. A layer offers what fits its data, and every
+ * caller bears the absence of each. None of them fetches anything. A layer may answer with more than is named here.
+ */
+export interface LayerHooks {
+  /** A layer with more objects than `maxCount` samples them evenly. */
+  getDetectableObjects?(request?: DetectionRequest): readonly DetectableObject[];
+  /** Empty while the layer is off. For the fields of each layer, see `AnalystFields`. */
+  getAnalystRecords?(limit?: number): readonly object[];
+  /** The best match for a name or an id. */
+  findByQuery?(query: string): object | null | undefined;
+  /** The nearest first. */
+  getNearby?(position: Cartesian3, radiusM: number, limit?: number, options?: NearbyOptions): readonly NearbyItem[];
+  getAllPositions?(limit?: number): readonly { readonly position: Cartesian3 }[];
+
+  /** False when there is no such thing to follow. */
+  trackById?(id: string, options?: object): boolean;
+  stopTracking?(options?: object): unknown;
+  getTrackedInfo?(): object | null | undefined;
+  getSelectedInfo?(): object | null | undefined;
+  clearSelection?(options?: object): unknown;
+
+  getContextSnapshot?(): object | null;
+  /** All that the layer's own panel shows. */
+  getUIState?(): object;
+  /** Null takes them back. */
+  attachShellServices?(services: LayerShellServices | null): void;
+}
+
+/** What the page's controls lend to a layer that moves the camera or speaks to the user. */
+export interface LayerShellServices {
+  /** Frees the camera for this move; false when it is refused. */
+  runNavigation<T>(navigate: () => T): T | false;
+  showToast?(text: string): void;
+}
+
+export interface DetectionRequest {
+  readonly mode?: string;
+  readonly maxCount?: number;
+  /** Another seed gives another sample. */
+  readonly seed?: number;
+}
+
+export interface DetectableObject {
+  readonly position: Cartesian3;
+  /** The same for as long as the layer has the thing; `id` stands in. */
+  readonly sourceId?: string | number;
+  /** The callout's first text. */
+  readonly id: string;
+  readonly type: 'AIR' | 'SAT' | 'SEA' | 'CAM' | 'VEH' | 'FIRE';
+  /** Its colour, such as "military" or "transit_bus". */
+  readonly tier?: string;
+  /** The thing is selected or followed, and has a card already. */
+  readonly skipLabel?: boolean;
+  /** The callout's second text. */
+  readonly metric?: string;
+  readonly klass?: string;
+  readonly bracketHalfWidth?: number;
+  readonly bracketHalfHeight?: number;
+}
+
+export interface NearbyOptions {
+  /** Also what isn't drawn at the moment. */
+  readonly includeHidden?: boolean;
+}
+
+export interface NearbyItem {
+  readonly position: Cartesian3;
+  readonly distanceM?: number;
+  /** What the aircraft layers call `distanceM`. */
+  readonly distance?: number;
+  readonly id?: string;
+  readonly icao24?: string;
+  readonly mmsi?: string;
+}
+
+type Numbers<Name extends string> = Readonly<Record<Name, number | null>>;
+type Texts<Name extends string> = Readonly<Record<Name, string | null>>;
+type Flags<Name extends string> = Readonly<Record<Name, boolean | null>>;
+
+type AircraftFields = Numbers<'altitudeM' | 'speedMps' | 'verticalRateMps' | 'heading'> &
+  Texts<'callsign' | 'icao24' | 'originCountry' | 'operator' | 'aircraftClass'> &
+  Flags<'military' | 'onGround'>;
+
+/** What the agent counts and filters by. Times are milliseconds since 1970; what isn't known is null. */
+export interface AnalystFields {
+  flights: AircraftFields & Texts<'routeOrigin' | 'routeDestination'>;
+  military: AircraftFields;
+  'local-adsb': Numbers<'altitudeM' | 'speedKts' | 'heading'> & Texts<'callsign' | 'icao24'> & Flags<'onGround'>;
+  'ais-live-vessels': Numbers<'speedKts' | 'courseDeg'> & Texts<'name' | 'mmsi' | 'shipType' | 'destination'>;
+  satellites: Numbers<'altitudeM' | 'speedMps'> & Texts<'name' | 'noradId' | 'satelliteClass' | 'group'>;
+  'rocket-launches': Numbers<'launchTimeMs' | 'hoursUntil'> &
+    Texts<'name' | 'provider' | 'status' | 'launchSite' | 'missionName'>;
+  earthquakes: Numbers<'magnitude' | 'depthKm' | 'timeMs'> & Texts<'place'>;
+  'local-firms': Numbers<'frp' | 'confidence' | 'acqTime'> & Texts<'satellite' | 'sensor'>;
+  'fire-perimeters': Numbers<'acres' | 'containedPct' | 'personnel' | 'costToDate' | 'discoveredTime'> &
+    Texts<'name' | 'state' | 'county' | 'cause' | 'behavior' | 'complexity'>;
+  'weather-cyclones': Numbers<'windKt' | 'pressureHpa'> & Texts<'name' | 'classification' | 'basin'>;
+  transit: Numbers<'speedMps' | 'courseDeg'> & Texts<'mode' | 'routeId' | 'status' | 'occupancy'>;
+  bikeshare: Numbers<'bikesAvailable' | 'docksAvailable' | 'capacity'> & Texts<'name' | 'city'> & Flags<'renting'>;
+  'alpr-cameras': Numbers<'directionDeg'> & Texts<'operator' | 'manufacturer' | 'cameraType'>;
+  'military-installations': Texts<'name' | 'class' | 'kind'>;
+  'local-datacenters': Texts<'name' | 'operator' | 'capacity'>;
+  'local-dams': Texts<'name' | 'operator' | 'river' | 'output'>;
+}
+
+export type AnalystRecord<LayerId extends keyof AnalystFields> = { readonly id: string } & Numbers<'lat' | 'lon'> &
+  AnalystFields[LayerId];
+
+export const DEFAULT_ANALYST_LIMIT = 2_000;
+
+/** A limit as callers give it: whole, and at least 1. */
+export function wholeLimit(limit: number | null | undefined, otherwise = DEFAULT_ANALYST_LIMIT): number {
+  return Math.max(1, Number.isFinite(limit) ? Math.floor(limit!) : otherwise);
+}

@@ -1,0 +1,18 @@
+import type { StageInput } from './application.ts';
+import type { ControlsStage } from './controlsStage.ts';
+import type { DataStage } from './dataStage.ts';
+import type { SceneStage } from './sceneStage.ts';
+
+export interface ToolsStageInput extends StageInput {
+  readonly scene: SceneStage;
+  readonly controls: ControlsStage;
+  readonly data: DataStage;
+  readonly loadingScreen: HTMLElement | null;
+}
+
+/** What the steps leave for later ones and for the console: `declare module '../toolStep.ts' { interface PageTools … }`. */
+// biome-ignore lint/suspicious/noEmptyInterface: the steps' files fill it
+export interface PageTools {}
+
+/** A file of `steps/`. It hands its clean-up to `input.defer`. */
+export type ToolStep = (input: ToolsStageInput, tools: PageTools) => void;

@@ -1,0 +1,6 @@
+import type { ToolStep } from './toolStep.ts';
+
+/** What needs the globe, the controls and the layers all at once: one line each, in the order in which they come up. */
+// biome-ignore format: one line each
+export const TOOL_STEPS: readonly ToolStep[] = [
+];

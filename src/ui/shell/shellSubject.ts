@@ -1,0 +1,34 @@
+import type { PublishedSettings, RestoredSettings } from '../../data/links/shareLinkManager.ts';
+import type { DataManager } from '../../data/manager/dataManager.ts';
+import type { ShellParts } from './shellParts.ts';
+
+/** What subjects add to `Controls`; each declares its own. */
+// biome-ignore lint/suspicious/noEmptyInterface: the subjects' files fill it
+export interface SubjectOperations {}
+
+/**
+ * All that the shell knows of one panel or controller, in a file of `subjects/`:
+ *
+ *     declare module '../shellParts.ts' { interface ShellParts { tides: TidePanel } }
+ *     declare module '../shellSubject.ts' { interface SubjectOperations { showGauge(id: string): ToolActionResult } }
+ *
+ *     export const tides: ShellSubject = {
+ *       setUp(parts) { parts.tides = createTidePanel({ showToast: (text) => parts.feedback.showToast(text) }); },
+ *       operations: (parts) => ({ showGauge: (id) => parts.tides.show(id) }),
+ *       tearDown: ({ tides }) => tides?.destroy(),
+ *     };
+ */
+export interface ShellSubject {
+  /** The frame stands, and so do the subjects above this one; the panels are not laid out yet. */
+  setUp?(parts: ShellParts): void;
+  /** Every layer is registered, and none is restored yet. */
+  connect?(parts: ShellParts, dataManager: DataManager): void;
+  operations?(parts: ShellParts): Partial<SubjectOperations>;
+  /** Its share of `getControlState`. */
+  controlState?(parts: ShellParts): object;
+  /** What links carry of it. Also asked before it is set up. After a change, call `publishShareState`. */
+  shareSettings?(parts: Partial<ShellParts>): PublishedSettings | undefined;
+  restoreSettings?(parts: ShellParts, settings: RestoredSettings): void;
+  /** The last subject goes first, and is waited for. Also called when it never came up. */
+  tearDown?(parts: Partial<ShellParts>): unknown;
+}

@@ -1,0 +1,18 @@
+/** A layer's way through `allLayers.test.ts`. */
+export interface LayerRow {
+  readonly id: string;
+  /** Where the camera looks straight down from, if the layer needs a place. */
+  readonly view?: { readonly lat: number; readonly lon: number; readonly heightM: number };
+  /** What the page asks for the layer's data: cut off for the failure, and never asked while the layer is off. */
+  readonly asks: RegExp;
+  /** False for a layer that asks only once, or only when the view moves: a refresh then has nothing to fail. */
+  readonly polls?: false;
+  /** False for a layer that counts nothing; its time of the last update tells that data arrived. */
+  readonly counts?: false;
+}
+
+// biome-ignore format: one line each
+export const LAYER_ROWS: readonly LayerRow[] = [
+  { id: 'flights', asks: /\/api\/flights/ },
+  { id: 'earthquakes', asks: /\/usgs\// },
+];
