@@ -1,5 +1,5 @@
 import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
-import type { ChangeOrigin, DataLayer } from '../dataLayer.ts';
+import type { DataLayer } from '../dataLayer.ts';
 import type { DataManager } from '../manager/dataManager.ts';
 
 export interface ViewRunnerOptions {

@@ -1,4 +1,4 @@
-import { EARTH_RADIUS_KM, haversineKm, initialBearingRad, radians } from '../../../contract/geo.ts';
+import { EARTH_RADIUS_KM, haversineKm, initialBearingRad } from '../../../contract/geo.ts';
 
 /** So near its origin or destination an aircraft fits the route … */
 const ROUTE_ENDPOINT_NEAR_KM = 130;
