@@ -10,6 +10,8 @@ export interface OutsideService {
   readonly atOnce?: number;
   /** Shortest time from the start of one call to the start of the next. */
   readonly spacingMs?: number;
+  /** Calls beyond this many in any minute are refused at once, so callers get the last copy. */
+  readonly perMinute?: number;
   /** Further hosts that it may redirect to, over HTTPS: `cdn.example.org` or `*.example.org`. */
   readonly redirectHosts?: readonly string[];
 }
@@ -41,7 +43,7 @@ export const OUTSIDE_ADDRESSES = {
     url: 'https://auth.opensky-network.org/auth/realms/opensky-network/protocol/openid-connect',
     title: 'OpenSky sign-in',
   },
-  adsbLol: { setting: 'ZLM_ADSB_LOL_URL', url: 'https://api.adsb.lol', title: 'adsb.lol', atOnce: 2 },
+  adsbLol: { setting: 'ZLM_ADSB_LOL_URL', url: 'https://api.adsb.lol', title: 'adsb.lol', atOnce: 2, perMinute: 6 },
   adsbLolTraces: { setting: 'ZLM_ADSB_LOL_TRACES_URL', url: 'https://adsb.lol/data/traces', title: 'adsb.lol traces' },
   adsbdb: { setting: 'ZLM_ADSBDB_URL', url: 'https://api.adsbdb.com/v0', title: 'adsbdb', atOnce: 4, spacingMs: 125 },
 } as const satisfies Record<string, OutsideService>;

@@ -76,7 +76,7 @@ test('without OpenSky the sky shrinks to the region, and grows again by itself',
   const { response, answer } = await flights();
   expect(response.headers.get('x-flight-coverage')).toMatch(/regional fallback.*credits/);
   expect(answer.states.length).toBeGreaterThan(30);
-  expect(answer.states.every(([, , , , , lon, lat]) => distanceM(AUSTIN, { lat, lon }) < 480_000)).toBe(true);
+  expect(answer.states.every(([, , , , , lon, lat]) => distanceM(AUSTIN, { lat, lon }) < 505_000)).toBe(true);
 
   world.setFault('opensky', null);
   world.clock.jump(601_000);

@@ -18,12 +18,17 @@ type Services = Pick<FeedServices, 'settings' | 'upstream'>;
 
 export const CIRCLE_NAUTICAL_MILES = 250;
 
-export function aircraftRound({ settings, upstream }: Services, { lat, lon }: Point): Promise<Kept<ReadsbPicture>> {
+export function aircraftRound(
+  { settings, upstream }: Services,
+  { lat, lon }: Point,
+  patienceMs?: number,
+): Promise<Kept<ReadsbPicture>> {
   // Pages that look at the same country share one call.
-  const centre = `${lat.toFixed(1)}/${lon.toFixed(1)}`;
+  const centre = [lat, lon].map((degrees) => (Math.round(degrees * 2) / 2).toFixed(1)).join('/');
   return upstream.get({
     url: `${settings.addresses.adsbLol}/v2/point/${centre}/${CIRCLE_NAUTICAL_MILES}`,
-    freshMs: 10 * SECOND_MS,
+    freshMs: 20 * SECOND_MS,
+    patienceMs,
     staleMs: STALE_MS.moving,
     timeLimitMs: 4 * SECOND_MS,
     read: readPicture,
@@ -33,7 +38,7 @@ export function aircraftRound({ settings, upstream }: Services, { lat, lon }: Po
 export function militaryAircraft({ settings, upstream }: Services): Promise<Kept<ReadsbPicture>> {
   return upstream.get({
     url: `${settings.addresses.adsbLol}/v2/mil`,
-    freshMs: 10 * SECOND_MS,
+    freshMs: 14 * SECOND_MS, // just under the page's 15, or every second poll would get the old copy
     staleMs: STALE_MS.moving,
     read: readPicture,
   });
@@ -81,8 +86,13 @@ function readPicture(answer: UpstreamAnswer): ReadsbPicture {
   return { takenAt: Math.min(now, answer.receivedAt), aircraft: [...aircraft.values()] };
 }
 
+export interface DayTrace extends MilitaryTrack {
+  /** Seconds after `timestamp` at which the last flight begins; 0 when the trace holds only one. */
+  readonly lastLegAfter: number;
+}
+
 /** Where an aircraft has been today; null when nobody has heard it. */
-export async function traceOf(services: Services, hex: string): Promise<MilitaryTrack | null> {
+export async function traceOf(services: Services, hex: string): Promise<DayTrace | null> {
   // The long file is written now and then, the short one all the time.
   const parts = await Promise.allSettled(['full', 'recent'].map((part) => readTraceFile(services, hex, part)));
   const [long, short] = parts.map((part) => (part.status === 'fulfilled' ? part.value.value : null));
@@ -106,9 +116,10 @@ function readTraceFile({ settings, upstream }: Services, hex: string, part: stri
 const TraceRow = v.tuple([v.number(), v.number(), v.number(), v.union([v.number(), v.literal('ground')])]);
 const Trace = v.object({ timestamp: v.number(), trace: v.array(v.unknown()) });
 
+const NEW_LEG_FLAG = 2;
 const MAX_TRACE_BYTES = 32 * 1024 ** 2;
 
-function readTrace(bytes: Uint8Array): MilitaryTrack {
+function readTrace(bytes: Uint8Array): DayTrace {
   // The files are stored packed, and not always said to be.
   const isPacked = bytes[0] === 0x1f && bytes[1] === 0x8b;
   const json = Buffer.from(isPacked ? gunzipSync(bytes, { maxOutputLength: MAX_TRACE_BYTES }) : bytes).toString('utf8');
@@ -117,14 +128,16 @@ function readTrace(bytes: Uint8Array): MilitaryTrack {
     const result = v.safeParse(TraceRow, row);
     return result.success ? [result.output] : [];
   });
-  return { timestamp, trace: rows.sort((a, b) => a[0] - b[0]) };
+  const legStarts = trace.flatMap((row) => (Array.isArray(row) && row[6] & NEW_LEG_FLAG ? Number(row[0]) || 0 : []));
+  return { timestamp, trace: rows.sort((a, b) => a[0] - b[0]), lastLegAfter: Math.max(0, ...legStarts) };
 }
 
-function joinTraces(long: MilitaryTrack, short: MilitaryTrack): MilitaryTrack {
+function joinTraces(long: DayTrace, short: DayTrace): DayTrace {
   const shift = short.timestamp - long.timestamp;
   const end = long.trace.at(-1)?.[0] ?? Number.NEGATIVE_INFINITY;
   const newer = short.trace
     .map(([after, lat, lon, altitude]) => [after + shift, lat, lon, altitude] as const)
     .filter(([after]) => after > end);
-  return { timestamp: long.timestamp, trace: [...long.trace, ...newer] };
+  const lastLegAfter = Math.max(long.lastLegAfter, short.lastLegAfter && short.lastLegAfter + shift);
+  return { timestamp: long.timestamp, trace: [...long.trace, ...newer], lastLegAfter };
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Flights } from '../../contract/flights.ts';
 import { serveFeed } from '../testing/serveFeed.ts';
 import { flights } from './flights.ts';
+import { military } from './military.ts';
 
 const NOON = Date.parse('2026-01-31T12:00:00Z');
 const ACCOUNT = { OPENSKY_CLIENT_ID: 'me', OPENSKY_CLIENT_SECRET: 'secret' };
@@ -61,7 +62,7 @@ function setUp(
 ) {
   const clock = { ms: NOON };
   const calls: string[] = [];
-  const call = serveFeed(flights, {
+  const call = serveFeed([flights, military], {
     env,
     now: () => clock.ms,
     fetchImpl: async (input, init) => {
@@ -110,7 +111,38 @@ test('gives the whole world, without useless rows, from one call in 90 seconds',
   ]);
   clock.ms += 89_000;
   expect((await call('/api/flights')).headers.get('x-feed-age-ms')).toBe('89000');
-  expect(calls).toEqual(['opensky-network.org/api/states/all?extended=1']);
+  expect(calls.filter((text) => text.includes('opensky'))).toEqual(['opensky-network.org/api/states/all?extended=1']);
+});
+
+test('lays newer rows round the view over the worldwide snapshot', async () => {
+  const row = (id: string, ageS: number) => [id, 'OLD', 'Peru', NOON / 1000 - ageS, NOON / 1000, 1, 1];
+  const world = { time: NOON / 1000 - 60, states: [row('00000a', 60), row('00000b', 60), row('00000c', 60)] };
+  const ac = [
+    { hex: '00000a', lat: 50, lon: 8, seen_pos: 1, alt_baro: 'ground', true_heading: 70 },
+    { hex: '00000b', lat: 50, lon: 8, seen_pos: 90 },
+    { hex: '00000d', lat: 50, lon: 8, seen_pos: 1, calc_track: 200, geom_rate: 1000 },
+  ];
+  const { call } = setUp({ openSky: () => Response.json(world), circle: () => Response.json({ now: NOON, ac }) });
+  const { time, states: rows } = (await (await call('/api/flights?lat=50&lon=8')).json()) as Flights;
+  expect(time).toBe(world.time);
+  expect(rows.map((row) => [row[0], row[2], row[6], row[10], row[11]])).toEqual([
+    ['00000a', 'Peru', 50, 70, null],
+    ['00000b', 'Peru', 1, null, null],
+    ['00000c', 'Peru', 1, null, null],
+    ['00000d', null, 50, 200, 5.08],
+  ]);
+});
+
+test('asks the aggregator at most six times a minute, for flights and military together', async () => {
+  const { call, clock, calls } = setUp({ openSky: states, circle });
+  const asked = () => calls.filter((text) => text.includes('adsb.lol')).length;
+  for (let lat = 0; lat < 12; lat++, clock.ms += 5_000) {
+    const answers = await Promise.all([call('/api/military'), call(`/api/flights?lat=${lat}&lon=8`)]);
+    expect(answers.map(({ status }) => status)).toEqual([200, 200]);
+  }
+  expect(asked()).toBe(6);
+  await call('/api/flights?lat=40&lon=8');
+  expect(asked()).toBe(7);
 });
 
 test('does not believe in an empty sky', async () => {
@@ -139,7 +171,7 @@ test('turns to the aggregator when the credits are gone, and back when they retu
     [false, expect.anything(), 8],
     [true, null, 14],
   ]);
-  expect(calls.at(-1)).toBe('api.adsb.lol/v2/point/50.0/8.6/250');
+  expect(calls).toContain('api.adsb.lol/v2/point/50.0/8.5/250');
 
   openSky = states;
   clock.ms += 3_000_000;
@@ -221,14 +253,16 @@ test('gives a track from OpenSky, else the last flight of the trace', async () =
     timestamp: 1769814000,
     trace: [
       [100, 49, 7, 30000],
-      [9000, 50, 8, 'ground', 12],
+      [9000, 50, 8, 'ground', 12, 0, 3],
       [9060, 50.1, 8.1, null],
-      [9100, 50.2, 8.2, 1000],
+      [19100, 50.2, 8.2, 1000],
     ],
   };
-  expect(await track(noCredits, trace)).toEqual([
-    [1769823000, 50, 8, null, null, true],
-    [1769823100, 50.2, 8.2, 304.8, null, false],
-  ]);
+  for (const openSky of [noCredits, () => new Response('', { status: 404 })]) {
+    expect(await track(openSky, trace)).toEqual([
+      [1769823000, 50, 8, null, null, true],
+      [1769833100, 50.2, 8.2, 304.8, null, false],
+    ]);
+  }
   expect((await setUp({}).call('/api/flights/track?icao24=../../x')).status).toBe(400);
 });

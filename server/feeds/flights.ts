@@ -2,7 +2,6 @@ import {
   AIRCRAFT_AGGREGATOR,
   type Flights,
   type FlightTrack,
-  type MilitaryTrack,
   type ReadsbAircraft,
   type StateVector,
 } from '../../contract/flights.ts';
@@ -11,23 +10,47 @@ import { HttpError } from '../http/httpError.ts';
 import { type Point, readPoint } from '../http/query.ts';
 import { SECOND_MS } from '../upstream/upstream.ts';
 import { UpstreamError } from '../upstream/upstreamError.ts';
-import { aircraftRound, CIRCLE_NAUTICAL_MILES, type ReadsbPicture, traceOf } from './adsbLol.ts';
+import { aircraftRound, CIRCLE_NAUTICAL_MILES, type DayTrace, type ReadsbPicture, traceOf } from './adsbLol.ts';
 import type { Feed } from './feed.ts';
 import { readAddress } from './military.ts';
 import { createOpenSky, type OpenSkyAuth } from './openSky.ts';
 
-/** Civil aircraft: the whole world from OpenSky or, when that refuses, those round the view from the aggregator. */
+/** The worldwide snapshot waits no longer for the rows round the view. */
+const REGION_PATIENCE_MS = 2 * SECOND_MS;
+
+/** Civil aircraft: the whole world from OpenSky, with fresher rows round the view from the aggregator. */
 export const flights: Feed = (services) => {
   const openSky = createOpenSky(services);
   const written = new WeakMap<Flights, Blob>();
+  const merged = new WeakMap<ReadsbPicture, { world: Flights; flights: Flights }>();
+
+  /** Once for all callers who look at the same region. */
+  function withRegion(world: Flights, region: ReadsbPicture | undefined): Flights {
+    if (!region) return world;
+    if (merged.get(region)?.world !== world) merged.set(region, { world, flights: mergeRegion(world, region) });
+    return merged.get(region)!.flights;
+  }
+
+  async function getTrack(address: string): Promise<FlightTrack | null> {
+    const track = await openSky.getTrack(address).catch(asUpstreamError);
+    if (!(track instanceof UpstreamError) && track?.path.length) return track;
+    const trace = await traceOf(services, address).catch(() => null);
+    if (!trace && track instanceof UpstreamError) throw track;
+    return trace && lastFlight(trace);
+  }
 
   async function getFlights(point: Point | null): Promise<FlightsAnswer> {
-    const world = await openSky.getStates().catch((error: unknown) => asUpstreamError(error));
+    const [world, near] = await Promise.all([
+      openSky.getStates().catch(asUpstreamError),
+      point && aircraftRound(services, point, REGION_PATIENCE_MS).catch(() => null),
+    ]);
     const failure = world instanceof UpstreamError ? world : world.failure;
     // A passing fault is no reason to let the rest of the world vanish for a minute.
-    if (!(world instanceof UpstreamError) && failure?.fault !== 'refused') return worldwide(world.value, failure);
+    if (!(world instanceof UpstreamError) && failure?.fault !== 'refused') {
+      return worldwide(withRegion(world.value, near?.value), failure);
+    }
     if (point) {
-      const region = await aircraftRound(services, point).catch(() => null);
+      const region = near ?? (await aircraftRound(services, point).catch(() => null));
       if (region) return regional(region.value, failure!);
     }
     if (!(world instanceof UpstreamError)) return worldwide(world.value, failure);
@@ -56,11 +79,7 @@ export const flights: Feed = (services) => {
       timeLimitMs: 8 * SECOND_MS,
       async handle(request) {
         const address = readAddress(new URL(request.url).searchParams.get('icao24'));
-        const track = await openSky.getTrack(address).catch(async (error) => {
-          const trace = await traceOf(services, address).catch(() => null);
-          if (trace) return lastFlight(trace);
-          throw error;
-        });
+        const track = await getTrack(address);
         if (!track?.path.length) throw new HttpError(404, 'Nobody has heard this aircraft lately.');
         return Response.json(track);
       },
@@ -81,6 +100,21 @@ const worldwide = (flights: Flights, failure: UpstreamError | undefined): Flight
     ...(failure && { 'x-flight-trouble': reasonOf(failure) }),
   },
 });
+
+/** The newer position wins. `time` stays the worldwide snapshot's, as most rows are that old. */
+function mergeRegion({ time, states }: Flights, { takenAt, aircraft }: ReadsbPicture): Flights {
+  const rows = new Map(states.map((row) => [row[0], row]));
+  for (const craft of aircraft) {
+    const fresh = toStateVector(craft, takenAt / 1000);
+    const old = rows.get(craft.hex);
+    if (!old) rows.set(craft.hex, fresh);
+    else if (fresh[3]! > (old[3] ?? 0)) {
+      const [id, callsign, , ...rest] = fresh;
+      rows.set(id, [id, callsign ?? old[1], old[2], ...rest]); // only OpenSky tells the country
+    }
+  }
+  return { time, states: [...rows.values()] };
+}
 
 function regional({ takenAt, aircraft }: ReadsbPicture, failure: UpstreamError): FlightsAnswer {
   const time = takenAt / 1000;
@@ -127,12 +161,11 @@ function toStateVector(craft: ReadsbAircraft, time: number): StateVector {
 
 const rounded = (value: number) => Math.round(value * 100) / 100;
 
-/** A trace holds the whole day: its last part without a long silence is the flight under way. */
-function lastFlight({ timestamp, trace }: MilitaryTrack): FlightTrack {
-  const silenceS = 30 * 60;
-  const start = trace.findLastIndex(([after], i) => after - (trace[i - 1]?.[0] ?? Number.NEGATIVE_INFINITY) > silenceS);
+/** A trace holds the whole day. Silences say nothing: over the sea they last for hours. */
+function lastFlight({ timestamp, trace, lastLegAfter }: DayTrace): FlightTrack {
+  const leg = trace.filter(([after]) => after >= lastLegAfter);
   return {
-    path: trace.slice(start).map(([after, lat, lon, altitude]) => {
+    path: leg.map(([after, lat, lon, altitude]) => {
       const isOnGround = altitude === 'ground';
       return [timestamp + after, lat, lon, isOnGround ? null : rounded(altitude * METRES_PER_FOOT), null, isOnGround];
     }),

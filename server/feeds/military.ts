@@ -16,7 +16,8 @@ export const military: Feed = (services) => [
         headers: {
           'x-feed-source': AIRCRAFT_AGGREGATOR,
           'x-feed-age-ms': String(Math.round(ageMs)),
-          ...(stale && { 'x-feed-cache': 'STALE' }),
+          // A young copy is also served when our own limit of calls is reached, which is no failure.
+          ...(stale && ageMs > 45 * SECOND_MS && { 'x-feed-cache': 'STALE' }),
         },
       });
     },
@@ -29,7 +30,7 @@ export const military: Feed = (services) => [
       const hex = readAddress(new URL(request.url).searchParams.get('hex'));
       const track = await traceOf(services, hex);
       if (!track) throw new HttpError(404, 'Nobody has heard this aircraft today.');
-      return Response.json(track);
+      return Response.json({ timestamp: track.timestamp, trace: track.trace });
     },
   },
 ];

@@ -27,6 +27,7 @@ export interface KnownService {
   title: string;
   atOnce?: number;
   spacingMs?: number;
+  perMinute?: number;
   redirectHosts?: readonly string[];
 }
 

@@ -1,5 +1,5 @@
 import type { Pause, PauseBook } from './pauseBook.ts';
-import { SECOND_MS } from './upstream.ts';
+import { MINUTE_MS, SECOND_MS } from './upstream.ts';
 import { UpstreamError } from './upstreamError.ts';
 
 /** The door to one outside service: a queue that keeps its rhythm, and a pause after refusals. */
@@ -21,6 +21,8 @@ export interface ServiceGateOptions {
   atOnce?: number;
   /** From the start of one call to the start of the next. */
   spacingMs?: number;
+  /** Calls beyond this many in any minute are refused. */
+  perMinute?: number;
   redirectHosts?: readonly string[];
   now?: () => number;
   pauseBook?: PauseBook;
@@ -34,6 +36,7 @@ export function createServiceGate({
   title,
   atOnce = 6,
   spacingMs = 0,
+  perMinute,
   redirectHosts = [],
   now = Date.now,
   pauseBook,
@@ -44,6 +47,7 @@ export function createServiceGate({
   let timer: NodeJS.Timeout | undefined;
   let lastPause: Pause = pauseBook?.find(title) ?? { since: 0, lengthMs: 0 };
   let silentCalls = 0;
+  let recentCalls: number[] = [];
 
   function startNext(): void {
     // A long queue holds mostly what its callers have given up, such as the tiles of an earlier view.
@@ -77,6 +81,15 @@ export function createServiceGate({
     for (const { refuse } of waiting) refuse(refusal());
   }
 
+  function countCall(limit: number): void {
+    recentCalls = recentCalls.filter((at) => at <= now() && now() - at < MINUTE_MS);
+    if (recentCalls.length >= limit) {
+      const retryAfterMs = recentCalls[0]! + MINUTE_MS - now();
+      throw new UpstreamError('refused', `${title} can't be asked just now.`, { status: 429, retryAfterMs });
+    }
+    recentCalls.push(now());
+  }
+
   const refusal = () =>
     new UpstreamError('refused', `${title} can't be asked just now.`, {
       status: lastPause.status,
@@ -90,6 +103,7 @@ export function createServiceGate({
     async enter(signal) {
       if (pausedMs() > 0) throw refusal();
       signal.throwIfAborted();
+      if (perMinute) countCall(perMinute);
       await new Promise<void>((resolve, reject) => {
         const turn = {
           start() {

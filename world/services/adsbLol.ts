@@ -11,6 +11,7 @@ import { rounded } from './openSky.ts';
 const FOOT_M = 0.3048;
 const KNOT_MPS = 0.514444;
 const NAUTICAL_MILE_M = 1852;
+const NEW_LEG_FLAG = 2;
 
 /** The community network adsb.lol: aircraft round a place, military ones, and where they have been. */
 export const adsbLol: WorldService = {
@@ -71,7 +72,7 @@ function describe({ aircraft, callsign, contactS, squawk, position, positionS }:
     r: registration,
     t: type.code,
     dbFlags: isMilitary ? 1 : undefined,
-    ...(position && motion(position, nowS, seed)),
+    ...(position && motion(position, nowS, seed, index)),
     squawk,
     emergency: EMERGENCIES[squawk] ?? 'none',
     category: type.category,
@@ -87,13 +88,14 @@ function describe({ aircraft, callsign, contactS, squawk, position, positionS }:
 
 const place = ({ lat, lon }: Moment) => ({ lat: rounded(lat, 6), lon: rounded(lon, 6) });
 
-function motion(position: Moment, timeS: number, seed: number) {
+/** On the ground most tell only their heading; a third in the air tell only their climb by satellite. */
+function motion(position: Moment, timeS: number, seed: number, index: number) {
   const { isOnGround, speedMps, course, climbMps } = position;
   const { altitudeFt, ellipsoidFt } = heights(position, timeS, seed);
-  const common = { gs: rounded(speedMps / KNOT_MPS, 1), track: rounded(course, 2) };
-  if (isOnGround) return { alt_baro: 'ground', ...common };
-  const baro_rate = 64 * Math.round((climbMps / FOOT_M) * (60 / 64));
-  return { alt_baro: altitudeFt, alt_geom: ellipsoidFt, ...common, baro_rate };
+  const [gs, track] = [rounded(speedMps / KNOT_MPS, 1), rounded(course, 2)];
+  if (isOnGround) return { alt_baro: 'ground', gs, [index % 10 ? 'true_heading' : 'track']: track };
+  const rate = 64 * Math.round((climbMps / FOOT_M) * (60 / 64));
+  return { alt_baro: altitudeFt, alt_geom: ellipsoidFt, gs, track, [index % 3 ? 'baro_rate' : 'geom_rate']: rate };
 }
 
 function heights({ lat, lon, heightM }: Moment, timeS: number, seed: number) {
@@ -126,11 +128,12 @@ function trace(address: string, isFull: boolean, { clock, seed }: World): Respon
 }
 
 function traceRows(aircraft: Aircraft, fromS: number, untilS: number, seed: number) {
-  return trailOf(aircraft, fromS, untilS, 60).map((moment): [number, ...unknown[]] => {
+  return trailOf(aircraft, fromS, untilS, 60).map((moment, i, trail): [number, ...unknown[]] => {
     const { altitudeFt, ellipsoidFt } = heights(moment, moment.atS, seed);
     const { lat, lon } = place(moment);
-    const { gs, track } = motion(moment, moment.atS, seed);
+    const [gs, track] = [rounded(moment.speedMps / KNOT_MPS, 1), rounded(moment.course, 2)];
+    const flags = i > 0 && moment.startedS !== trail[i - 1]!.startedS ? NEW_LEG_FLAG : 0;
     const altitude = moment.isOnGround ? 'ground' : altitudeFt;
-    return [moment.atS, lat, lon, altitude, gs, track, 0, null, null, 'adsb_icao', ellipsoidFt, null, null, null];
+    return [moment.atS, lat, lon, altitude, gs, track, flags, null, null, 'adsb_icao', ellipsoidFt, null, null, null];
   });
 }

@@ -120,5 +120,7 @@ function describe({ type, id, tags, points }: MapElement, output: string): objec
   const center = { lat: (bounds.minlat + bounds.maxlat) / 2, lon: (bounds.minlon + bounds.maxlon) / 2 };
   const shape =
     type === 'way' ? { geometry: points } : { members: [{ type: 'way', ref: id, role: 'outer', geometry: points }] };
-  return { ...common, ...(/center/.test(output) && { center }), ...(/geom/.test(output) && { bounds, ...shape }) };
+  // Of `center` and `geom` only the last one counts.
+  const form = output.match(/center|geom/g)?.at(-1);
+  return { ...common, ...(form === 'center' && { center }), ...(form === 'geom' && { bounds, ...shape }) };
 }

@@ -80,3 +80,8 @@ test.each([
   const height = toAreaFeatures([{ type: 'way', id: 1, tags }])[0]?.heightM ?? null;
   expect(height === null ? null : Math.round(height * 1e4) / 1e4).toBe(heightM);
 });
+
+test('takes the middle of the bounds where the answer has no centre', () => {
+  const [feature] = toAreaFeatures([{ type: 'way', id: 1, bounds: { minlat: 1, minlon: 4, maxlat: 3, maxlon: 6 } }]);
+  expect(feature).toMatchObject({ center: { lat: 2, lon: 5 }, point: { lat: 2, lon: 5 } });
+});

@@ -38,7 +38,7 @@ export interface AreaNames {
 /** `focus`: a relation gives all its members' points, to frame them, in place of one ring. */
 export function toAreaFeatures(elements: readonly OsmElement[], { focus = false } = {}): AreaFeature[] {
   return elements.map((element) => {
-    const { id, type, tags = {}, center = null } = element;
+    const { id, type, tags = {}, center = middleOfBounds(element) } = element;
     return {
       id,
       category: type === 'area' ? 'administrative' : 'feature',
@@ -62,6 +62,11 @@ export function toAreaFeatures(elements: readonly OsmElement[], { focus = false 
       provenance: { type, id },
     };
   });
+}
+
+/** Asked for centre and geometry together, Overpass gives only the geometry and its bounds. */
+function middleOfBounds({ bounds }: OsmElement): LatLon | null {
+  return bounds ? { lat: (bounds.minlat + bounds.maxlat) / 2, lon: (bounds.minlon + bounds.maxlon) / 2 } : null;
 }
 
 function memberPoints({ members = [] }: OsmElement): LatLon[] {

@@ -7,6 +7,7 @@ export interface OsmElement {
   readonly lat?: number;
   readonly lon?: number;
   readonly center?: LatLon;
+  readonly bounds?: Readonly<Record<'minlat' | 'minlon' | 'maxlat' | 'maxlon', number>>;
   readonly tags?: Readonly<Record<string, string>>;
   readonly geometry?: readonly (LatLon | null)[];
   readonly members?: readonly OsmMember[];

@@ -104,10 +104,9 @@ export interface AircraftKind {
   readonly category?: number | string | null;
 }
 
-/** The type decides where it is known, even a type that we don't know: categories are often set wrongly. */
+/** A listed type decides, as categories are often set wrongly. Many small aircraft have a type that isn't listed. */
 export function classifyAircraft({ typeCode, category }: AircraftKind): AircraftClass {
-  const type = typeCode?.trim().toUpperCase();
-  if (type) return (CLASS_BY_TYPE.get(type) as AircraftClass | undefined) ?? 'airliner';
+  const byType = CLASS_BY_TYPE.get(typeCode?.trim().toUpperCase() ?? '') as AircraftClass | undefined;
   const key = typeof category === 'string' ? category.trim().toUpperCase() : (category ?? '');
-  return CLASS_BY_CATEGORY.get(key) ?? 'airliner';
+  return byType ?? CLASS_BY_CATEGORY.get(key) ?? 'airliner';
 }

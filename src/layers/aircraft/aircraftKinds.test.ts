@@ -6,7 +6,8 @@ import { isRoutePlausible, type RouteCheck } from './routePlausibility.ts';
 test.each<[AircraftKind, string]>([
   [{ typeCode: ' c172 ' }, 'light'],
   [{ typeCode: 'B744', category: 2 }, 'quadjet'],
-  [{ typeCode: 'ZZZZ', category: 8 }, 'airliner'],
+  [{ typeCode: 'ZZZZ', category: 8 }, 'helicopter'],
+  [{ typeCode: 'ZZZZ' }, 'airliner'],
   [{ typeCode: 'C208' }, 'turboprop'],
   [{ category: 8 }, 'helicopter'],
   [{ category: 1 }, 'airliner'],

@@ -17,8 +17,6 @@ export interface FleetRules {
   readonly name: string;
   /** How far behind the present the fleet is shown: about as long as the feed takes for the next picture. */
   readonly renderDelayMs: number;
-  /** How often our server has news. */
-  readonly expectedPaceMs: number;
   /** Assumed of an aircraft in the air that never told its height. */
   readonly unknownAltitudeM: number;
   /** Aircraft within this distance of the camera are kept above the ground, as is the tracked one. */
@@ -71,7 +69,7 @@ export function createFleetState({ rules, source, groundSnap, now = Date.now }: 
     rules,
     feed: createFeedState(source),
     fleet: new Map(),
-    clock: new PlaybackClock({ delayMs: rules.renderDelayMs, expectedPaceMs: rules.expectedPaceMs, now }),
+    clock: new PlaybackClock({ delayMs: rules.renderDelayMs, now }),
     groundSnap,
     display: { models3d: true, models3dMode: 'proximity', irBoost: false },
     viewer: null,

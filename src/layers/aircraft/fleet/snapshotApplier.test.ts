@@ -7,19 +7,15 @@ const START = Date.UTC(2026, 0, 31, 12);
 /** A fleet that is told something every half minute. */
 function fleetOverTime() {
   let nowMs = START;
+  let takenAtMs = START;
   const fleet = createTestFleet({ now: () => nowMs });
   return {
     ...fleet,
     tell(reports: Parameters<typeof contact>[0][], { complete = true, waitMs = 30_000, isRepeated = false } = {}) {
       nowMs += waitMs;
-      const takenAtMs = isRepeated ? fleet.state.clock.getDiagnostics().newestMs! : nowMs - 5_000;
-      return fleet.apply(
-        snapshot(
-          takenAtMs,
-          reports.map((report) => contact({ positionTimeMs: takenAtMs - 1_000, ...report })),
-          complete,
-        ),
-      );
+      if (!isRepeated) takenAtMs = nowMs - 5_000;
+      const records = reports.map((report) => contact({ positionTimeMs: takenAtMs - 1_000, ...report }));
+      return fleet.apply({ ...snapshot(takenAtMs, records, complete), ageMs: nowMs - takenAtMs });
     },
     ids: () => [...fleet.state.fleet.keys()],
   };

@@ -56,7 +56,8 @@ export function createSnapshotApplier({
 
   return (snapshot, viewer) => {
     const pictureMs = snapshot.observedAtMs ?? newestPosition(snapshot.records);
-    const shownMs = moveToPicture(pictureMs);
+    const answeredAtMs = snapshot.observedAtMs === null ? state.now() : snapshot.observedAtMs + (snapshot.ageMs ?? 0);
+    const shownMs = setClock(answeredAtMs);
     const scene = (viewer ?? state.viewer)?.scene;
     const below = placeBelow(viewer ?? state.viewer);
     const warmPoints: LatLon[] = [];
@@ -71,7 +72,7 @@ export function createSnapshotApplier({
         continue;
       }
       applied.add(contact.id);
-      apply(contact, known, { pictureMs, shownMs, below, warmPoints });
+      apply(contact, known, { pictureMs, answeredAtMs, shownMs, below, warmPoints });
     }
     // An old picture that comes late says nothing about who is missing now.
     if (pictureMs === null || pictureMs >= newestPictureMs) {
@@ -96,10 +97,10 @@ export function createSnapshotApplier({
     return { count: fleet.size, ids };
   };
 
-  /** Sets the shown time by the picture. Where it jumps, aircraft fly on from where they were shown. */
-  function moveToPicture(pictureMs: number | null): number {
+  /** Sets the shown time by the feed's. Where it jumps, aircraft fly on from where they were shown. */
+  function setClock(answeredAtMs: number): number {
     const beforeMs = clock.shownMs();
-    if (pictureMs !== null) clock.observe(pictureMs);
+    clock.observe(answeredAtMs);
     const shownMs = clock.shownMs();
     if (Math.abs(shownMs - beforeMs) > TIME_JUMP_MS) {
       for (const aircraft of fleet.values()) {
@@ -112,15 +113,17 @@ export function createSnapshotApplier({
 
   interface Picture {
     readonly pictureMs: number | null;
+    /** In the feed's time. Rows near the view may be newer than the picture, but never newer than this. */
+    readonly answeredAtMs: number;
     readonly shownMs: number;
     readonly below: LatLon | null;
     readonly warmPoints: LatLon[];
   }
 
   function apply(contact: AircraftContact, known: Aircraft | undefined, picture: Picture): void {
-    const { pictureMs, below, warmPoints } = picture;
+    const { pictureMs, answeredAtMs, below, warmPoints } = picture;
     const previous = known?.record ?? null;
-    const positionTimeMs = timeOfPosition(contact, previous, pictureMs ?? state.now());
+    const positionTimeMs = Math.min(timeOfPosition(contact, previous, pictureMs ?? answeredAtMs), answeredAtMs);
     if (known) {
       known.missedPolls = 0;
       known.missedPictures = 0;
@@ -222,8 +225,7 @@ export function createSnapshotApplier({
 
 /** Some feeds leave the time out, and repeat an old position for as long as they hear the aircraft at all. */
 function timeOfPosition(contact: AircraftContact, previous: AircraftRecord | null, pictureMs: number): number {
-  // Nothing can have been seen after the picture was taken.
-  if (contact.positionTimeMs !== null) return Math.min(contact.positionTimeMs, pictureMs);
+  if (contact.positionTimeMs !== null) return contact.positionTimeMs;
   const isRepeated = contact.latitude === previous?.latitude && contact.longitude === previous.longitude;
   return isRepeated ? previous.positionTimeMs : pictureMs;
 }

@@ -5,7 +5,6 @@ export const FLIGHTS_RULES: FleetRules = {
   focusOwner: 'flights',
   name: 'Flights',
   renderDelayMs: 30_000,
-  expectedPaceMs: 120_000,
   unknownAltitudeM: 10_000,
   floorRadiusM: 150_000,
   landedBelowM: 150,
