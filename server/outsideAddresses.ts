@@ -46,6 +46,12 @@ export const OUTSIDE_ADDRESSES = {
   adsbLol: { setting: 'ZLM_ADSB_LOL_URL', url: 'https://api.adsb.lol', title: 'adsb.lol', atOnce: 2, perMinute: 6 },
   adsbLolTraces: { setting: 'ZLM_ADSB_LOL_TRACES_URL', url: 'https://adsb.lol/data/traces', title: 'adsb.lol traces' },
   adsbdb: { setting: 'ZLM_ADSBDB_URL', url: 'https://api.adsbdb.com/v0', title: 'adsbdb', atOnce: 4, spacingMs: 125 },
+  celestrak: { setting: 'ZLM_CELESTRAK_URL', url: 'https://celestrak.org', title: 'CelesTrak', atOnce: 2 },
+  launchLibrary: {
+    setting: 'ZLM_LAUNCH_LIBRARY_URL',
+    url: 'https://ll.thespacedevs.com/2.3.0',
+    title: 'Launch Library 2',
+  },
 } as const satisfies Record<string, OutsideService>;
 
 export type OutsideServiceName = keyof typeof OUTSIDE_ADDRESSES;

@@ -1,7 +1,9 @@
 import { adsbdb } from './adsbdb.ts';
+import { celestrak } from './celestrak.ts';
 import type { Feed } from './feed.ts';
 import { flights } from './flights.ts';
 import { hudSummary } from './hudSummary.ts';
+import { launches } from './launches.ts';
 import { military } from './military.ts';
 import { weatherEffects } from './openMeteo.ts';
 import { overpass } from './overpass.ts';
@@ -22,4 +24,6 @@ export const FEEDS: readonly Feed[] = [
   flights,
   military,
   adsbdb,
+  celestrak,
+  launches,
 ];

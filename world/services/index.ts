@@ -1,6 +1,7 @@
 import type { WorldService } from '../service.ts';
 import { adsbdb } from './adsbdb.ts';
 import { adsbLol } from './adsbLol.ts';
+import { celestrak } from './celestrak.ts';
 import { cesiumIon } from './cesiumIon.ts';
 import { esriImagery } from './esriImagery.ts';
 import { firms } from './firms.ts';
@@ -8,6 +9,7 @@ import { gdelt } from './gdelt.ts';
 import { googleNews } from './googleNews.ts';
 import { googleOauth } from './googleOauth.ts';
 import { googleTiles } from './googleTiles.ts';
+import { launchLibrary } from './launchLibrary.ts';
 import { mapillary } from './mapillary.ts';
 import { openAi } from './openAi.ts';
 import { openFreeMap } from './openFreeMap.ts';
@@ -23,6 +25,7 @@ import { usgs } from './usgs.ts';
 export const WORLD_SERVICES: readonly WorldService[] = [
   adsbdb,
   adsbLol,
+  celestrak,
   cesiumIon,
   esriImagery,
   firms,
@@ -30,6 +33,7 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   googleNews,
   googleOauth,
   googleTiles,
+  launchLibrary,
   mapillary,
   openAi,
   openFreeMap,
