@@ -55,6 +55,22 @@ export interface PlainRingFeature {
   readonly polygons: readonly LonLatRing[];
 }
 
+/** The neighbourhoods of one city, as GeoJSON. */
+export interface NeighbourhoodPack {
+  readonly type: 'FeatureCollection';
+  readonly city: string;
+  readonly source: string;
+  readonly features: readonly NeighbourhoodFeature[];
+}
+
+export interface NeighbourhoodFeature {
+  readonly type: 'Feature';
+  readonly properties: { readonly name: string };
+  readonly geometry:
+    | { readonly type: 'Polygon'; readonly coordinates: readonly LonLatRing[] }
+    | { readonly type: 'MultiPolygon'; readonly coordinates: readonly (readonly LonLatRing[])[] };
+}
+
 export function decodeDeltaRing(ring: DeltaRing, decimals: number): LonLat[] {
   const scale = 10 ** decimals;
   const corners: LonLat[] = [];

@@ -10,6 +10,9 @@ export const PAGE_ADDRESSES = {
   osmTiles: { setting: 'ZLM_OSM_TILES_URL', url: 'https://tile.openstreetmap.org' },
   keylessTerrain: { setting: 'ZLM_TERRAIN_URL', url: 'https://terrain.reearth.land/cesium-mesh/ellipsoid' },
   vectorTiles: { setting: 'ZLM_VECTOR_TILES_URL', url: 'https://tiles.openfreemap.org/planet' },
+  photon: { setting: 'ZLM_PHOTON_URL', url: 'https://photon.komoot.io' },
+  nominatim: { setting: 'ZLM_NOMINATIM_URL', url: 'https://nominatim.openstreetmap.org' },
+  googleGeocoding: { setting: 'ZLM_GOOGLE_GEOCODING_URL', url: 'https://maps.googleapis.com/maps/api/geocode' },
   cesiumIon: { setting: 'ZLM_CESIUM_ION_URL', url: 'https://api.cesium.com' },
   googleTiles: { setting: 'ZLM_GOOGLE_TILES_URL', url: 'https://tile.googleapis.com' },
   earthquakes: {

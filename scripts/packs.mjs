@@ -1,14 +1,9 @@
-// `npm run packs` fetches the outlines of seas and physical regions, which the repository leaves out.
+// `npm run packs` fetches or renews the data packs that the repository leaves out.
 import { fail, setUp } from './setup.mjs';
 
 setUp();
 const { register } = await import('tsx/esm/api');
 register();
-const { makeOutsidePacks } = await import('./outsidePacks.ts');
+const { renewPacks } = await import('../server/packs/renewPacks.ts');
 
-try {
-  await makeOutsidePacks('packs');
-  console.log('Restart the server to use them.');
-} catch (error) {
-  fail(error.message);
-}
+if (!(await renewPacks())) fail('Some packs could not be fetched; their old files stay.');

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { PROVIDER_KEYS, type ProviderKeyName } from '../contract/keySetupCore.ts';
 import { messageOf } from '../contract/messageOf.ts';
 import { createLog } from './log.ts';
+import { OUTSIDE_PACKS } from './packs/index.ts';
 import { readSettings, type Settings } from './settings.ts';
 import { startServer } from './startServer.ts';
 
@@ -10,7 +11,7 @@ const log = createLog();
 
 try {
   const settings = readSettings(process.env, join(import.meta.dirname, '..', '.env'));
-  const server = await startServer(settings, { dev, log });
+  const server = await startServer(settings, { dev, log, packs: OUTSIDE_PACKS });
   console.log(describeStart(server.url, settings));
 
   // Whatever an outside service makes a feed stumble over, the others go on.

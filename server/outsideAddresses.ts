@@ -25,6 +25,21 @@ export const OUTSIDE_ADDRESSES = {
     title: 'Re:Earth Terrain',
     atOnce: 2,
   },
+  naturalEarth: {
+    setting: 'ZLM_NATURAL_EARTH_URL',
+    url: 'https://raw.githubusercontent.com/nvkelso/natural-earth-vector/master/geojson',
+    title: 'Natural Earth',
+  },
+  dataSf: { setting: 'ZLM_DATA_SF_URL', url: 'https://data.sfgov.org/resource', title: 'DataSF' },
+  nominatim: {
+    setting: 'ZLM_NOMINATIM_URL',
+    url: 'https://nominatim.openstreetmap.org',
+    title: 'Nominatim',
+    atOnce: 1,
+    spacingMs: 1000,
+  },
+  osrm: { setting: 'ZLM_OSRM_URL', url: 'https://routing.openstreetmap.de', title: 'The router', spacingMs: 1000 },
+  googlePlaces: { setting: 'ZLM_GOOGLE_PLACES_URL', url: 'https://places.googleapis.com/v1', title: 'Google Places' },
   openMeteo: { setting: 'ZLM_OPEN_METEO_URL', url: 'https://api.open-meteo.com', title: 'Open-Meteo' },
   googleNews: { setting: 'ZLM_GOOGLE_NEWS_URL', url: 'https://news.google.com/rss', title: 'Google News' },
   gdelt: {

@@ -9,6 +9,8 @@ import { createApplication, type Pages } from './http/application.ts';
 import { answerError, HttpError } from './http/httpError.ts';
 import { createStaticPages } from './http/staticFiles.ts';
 import { createLog, type Log } from './log.ts';
+import { fetchMissingPacks, type OutsidePack } from './packs/fetchPacks.ts';
+import { withPacks } from './packs/packFiles.ts';
 import type { Settings } from './settings.ts';
 import type { UpstreamDiagnostics } from './upstream/upstream.ts';
 
@@ -26,6 +28,8 @@ export interface StartOptions {
   /** Overrides the setting; 0 takes any free port. */
   port?: number;
   feeds?: readonly Feed[];
+  /** Data packs to fetch in the background where they are missing. None by default. */
+  packs?: readonly OutsidePack[];
   fetchImpl?: typeof fetch;
   now?: () => number;
   log?: Log;
@@ -39,6 +43,7 @@ export async function startServer(
     dev = false,
     port = settings.port,
     feeds = FEEDS,
+    packs = [],
     fetchImpl,
     now = () => Date.now(),
     log = createLog(),
@@ -51,7 +56,13 @@ export async function startServer(
   const pages: { pages: Pages; close?(): Promise<void> } = dev
     ? await openBundler(server, settings, connections)
     : { pages: createStaticPages(join(ROOT, 'dist')) };
-  const application = createApplication({ settings, feeds, services, pages: pages.pages, log });
+  const application = createApplication({
+    settings,
+    feeds,
+    services,
+    pages: withPacks(pages.pages, settings, packs),
+    log,
+  });
 
   const listener = getRequestListener(
     async (request, bindings) => {
@@ -87,6 +98,7 @@ export async function startServer(
     await close();
     throw error;
   }
+  void fetchMissingPacks(packs, { ...services, settings, signal: ending.signal });
   const { port: openPort } = server.address() as AddressInfo;
   return {
     url: `http://${displayHost(settings.host)}:${openPort}`,

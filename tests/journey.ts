@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright';
 import { findBrowser } from '../scripts/browser.mjs';
+import { OUTSIDE_PACKS } from '../server/packs/index.ts';
 import { readSettings } from '../server/settings.ts';
 import { startServer } from '../server/startServer.ts';
 import type {} from '../src/start/toolsStage.ts';
@@ -26,8 +27,11 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
   const folder = mkdtempSync(join(tmpdir(), 'zelmora-journey-'));
   const world = await startWorld();
   const server = await startServer(
-    readSettings({ ...world.settings, ...settings, ZLM_CACHE_FOLDER: join(folder, 'cache') }, join(folder, '.env')),
-    { port: 0, now: world.clock.now },
+    readSettings(
+      { ...world.settings, ZLM_FETCH_PACKS: 'off', ...settings, ZLM_CACHE_FOLDER: join(folder, 'cache') },
+      join(folder, '.env'),
+    ),
+    { port: 0, now: world.clock.now, packs: OUTSIDE_PACKS },
   );
   const browser: Browser = await chromium.launch({
     executablePath: findBrowser(),

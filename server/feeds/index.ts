@@ -2,12 +2,15 @@ import { adsbdb } from './adsbdb.ts';
 import { celestrak } from './celestrak.ts';
 import type { Feed } from './feed.ts';
 import { flights } from './flights.ts';
+import { geocode } from './geocode.ts';
+import { googlePlaces } from './googlePlaces.ts';
 import { hudSummary } from './hudSummary.ts';
 import { launches } from './launches.ts';
 import { military } from './military.ts';
 import { weatherEffects } from './openMeteo.ts';
 import { overpass } from './overpass.ts';
 import { regionalBrief } from './regionalBrief.ts';
+import { routing } from './routing.ts';
 import { terrainHeights } from './terrainHeights.ts';
 import { tilesToken } from './tilesToken.ts';
 import { voiceSignIn } from './voiceSignIn.ts';
@@ -18,6 +21,9 @@ export const FEEDS: readonly Feed[] = [
   terrainHeights,
   weatherEffects,
   regionalBrief,
+  geocode,
+  googlePlaces,
+  routing,
   hudSummary,
   tilesToken,
   voiceSignIn,

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import type { RegionalBrief } from '../../contract/core.ts';
 import { readPoint } from '../http/query.ts';
 import { createPlaceNames } from '../places/placeNames.ts';
@@ -6,11 +5,9 @@ import type { Feed } from './feed.ts';
 import { localWeather } from './openMeteo.ts';
 import { findNews } from './regionalNews.ts';
 
-const PACKS = join(import.meta.dirname, '..', '..', 'packs');
-
 /** What a pilot would ask about the country below: its name, its weather, its news. */
 export const regionalBrief: Feed = (services) => {
-  const places = createPlaceNames(services.settings.option('ZLM_PACKS_FOLDER') || PACKS);
+  const places = createPlaceNames(services.settings);
   return [
     {
       method: 'GET',

@@ -1,5 +1,3 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import {
   type AdminFeature,
   type AdminPack,
@@ -12,6 +10,8 @@ import type { RegionalPlace } from '../../contract/core.ts';
 import type { LonLat } from '../../contract/geo.ts';
 import { type LonLatRing, pointInLonLatRing, ringAreaKm2 } from '../../contract/rings.ts';
 import type { Point } from '../http/query.ts';
+import { readPack } from '../packs/packFiles.ts';
+import type { Settings } from '../settings.ts';
 
 export interface PlaceNames {
   /** Null where no outline covers the point. */
@@ -24,29 +24,37 @@ export interface NamedPlace {
   readonly searchText: string;
 }
 
-/** Names places from the boundary packs in a folder. A missing pack holds nothing. */
-export function createPlaceNames(folder: string): PlaceNames {
-  let outlines: Promise<Outlines> | undefined;
+/** Names places from the boundary packs. A missing pack holds nothing, and is looked for again at the next call. */
+export function createPlaceNames(settings: Settings): PlaceNames {
+  function outlinesOf<Pack, Feature>(name: string, read: (pack: Pack) => Outline<Feature>[]) {
+    let outlines: Promise<Outline<Feature>[]> | undefined;
+    return () =>
+      (outlines ??= readPack<Pack>(settings, `${name}.json`).then((pack) => {
+        if (!pack) outlines = undefined;
+        return pack ? read(pack) : [];
+      }));
+  }
+  const countries = outlinesOf('countries', adminOutlines);
+  const states = outlinesOf('states_provinces', adminOutlines);
+  const counties = outlinesOf('counties', adminOutlines);
+  const seas = outlinesOf('marine', plainOutlines);
+  const regions = outlinesOf('regions', plainOutlines);
   return {
     async find(point) {
-      outlines ??= readOutlines(folder);
-      return nameOf(await outlines, point);
+      const outlines = {
+        countries: (await countries()).filter(({ feature }) => feature.type !== 'Map unit'),
+        states: await states(),
+        counties: await counties(),
+        seas: await seas(),
+        regions: await regions(),
+      };
+      return nameOf(outlines, point);
     },
   };
 }
 
-type Outlines = Awaited<ReturnType<typeof readOutlines>>;
-
-async function readOutlines(folder: string) {
-  const [countries, states, counties, seas, regions] = await Promise.all([
-    readAdminPack(folder, 'countries'),
-    readAdminPack(folder, 'states_provinces'),
-    readAdminPack(folder, 'counties'),
-    readPlainPack(folder, 'marine'),
-    readPlainPack(folder, 'regions'),
-  ]);
-  return { countries: countries.filter(({ feature }) => feature.type !== 'Map unit'), states, counties, seas, regions };
-}
+type Outlines = Record<'countries' | 'states' | 'counties', Outline<AdminFeature>[]> &
+  Record<'seas' | 'regions', Outline<PlainRingFeature>[]>;
 
 function nameOf({ countries, states, counties, seas, regions }: Outlines, point: Point): NamedPlace | null {
   const around = smallestAt(countries, point);
@@ -120,10 +128,9 @@ function smallestAt<Feature>(outlines: readonly Outline<Feature>[], { lat, lon }
   return smallest;
 }
 
-async function readAdminPack(folder: string, name: string): Promise<Outline<AdminFeature>[]> {
-  const pack = await readPack<AdminPack>(folder, name);
-  return (pack?.features ?? []).map((feature) => {
-    const decimals = feature.d ?? pack!.meta.decimals;
+function adminOutlines(pack: AdminPack): Outline<AdminFeature>[] {
+  return (pack.features ?? []).map((feature) => {
+    const decimals = feature.d ?? pack.meta.decimals;
     return {
       feature,
       box: deltaBox(
@@ -135,21 +142,12 @@ async function readAdminPack(folder: string, name: string): Promise<Outline<Admi
   });
 }
 
-async function readPlainPack(folder: string, name: string): Promise<Outline<PlainRingFeature>[]> {
-  const pack = await readPack<PlainRingPack>(folder, name);
-  return (pack?.features ?? []).map((feature) => ({
+function plainOutlines(pack: PlainRingPack): Outline<PlainRingFeature>[] {
+  return (pack.features ?? []).map((feature) => ({
     feature,
     box: boxOf(feature.polygons.flat()),
     polygons: () => feature.polygons.map((ring) => [ring]),
   }));
-}
-
-async function readPack<Pack>(folder: string, name: string): Promise<Pack | undefined> {
-  try {
-    return JSON.parse(await readFile(join(folder, `${name}.json`), 'utf8'));
-  } catch {
-    return undefined;
-  }
 }
 
 function boxOf(corners: Iterable<LonLat>): Box {

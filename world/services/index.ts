@@ -1,6 +1,7 @@
 import type { WorldService } from '../service.ts';
 import { adsbdb } from './adsbdb.ts';
 import { adsbLol } from './adsbLol.ts';
+import { dataSf, naturalEarth } from './boundarySources.ts';
 import { celestrak } from './celestrak.ts';
 import { cesiumIon } from './cesiumIon.ts';
 import { esriImagery } from './esriImagery.ts';
@@ -16,6 +17,7 @@ import { openFreeMap } from './openFreeMap.ts';
 import { openMeteo } from './openMeteo.ts';
 import { openSky } from './openSky.ts';
 import { osmTiles } from './osmTiles.ts';
+import { osrm } from './osrm.ts';
 import { overpass } from './overpass.ts';
 import { reearthTerrain } from './reearthTerrain.ts';
 import { tomTom } from './tomTom.ts';
@@ -27,6 +29,7 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   adsbLol,
   celestrak,
   cesiumIon,
+  dataSf,
   esriImagery,
   firms,
   gdelt,
@@ -35,11 +38,13 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   googleTiles,
   launchLibrary,
   mapillary,
+  naturalEarth,
   openAi,
   openFreeMap,
   openMeteo,
   openSky,
   osmTiles,
+  osrm,
   overpass,
   reearthTerrain,
   tomTom,

@@ -1,61 +1,33 @@
-import { join } from 'node:path';
 import * as v from 'valibot';
-import type { PlainRingPack } from '../contract/boundaryPacks.ts';
-import type { LonLat } from '../contract/geo.ts';
-import { ringAreaKm2 } from '../contract/rings.ts';
-import { writeFileAtomically } from '../server/files/writeFileAtomically.ts';
+import type { NeighbourhoodPack, PlainRingPack } from '../../contract/boundaryPacks.ts';
+import type { LonLat } from '../../contract/geo.ts';
+import { ringAreaKm2 } from '../../contract/rings.ts';
 
-const SOURCE = 'https://raw.githubusercontent.com/nvkelso/natural-earth-vector/master/geojson';
-
-const PACKS = [
-  { name: 'marine', title: 'seas', file: 'ne_10m_geography_marine_polys.geojson', leastFeatures: 200 },
-  { name: 'regions', title: 'physical regions', file: 'ne_10m_geography_regions_polys.geojson', leastFeatures: 700 },
-];
-
-const TIME_LIMIT_MS = 3 * 60_000;
-const MAX_BYTES = 200 * 1024 ** 2;
-
-export interface OutsidePacksOptions {
-  fetchImpl?: typeof fetch;
-  /** `ZLM_NATURAL_EARTH_URL`: another copy of the folder that holds the source files. */
-  source?: string;
-  report?: (line: string) => void;
+/** Natural Earth's GeoJSON as the text of a pack of plain rings. */
+export function plainRingPackText(bytes: Uint8Array, url: string): string {
+  return packText(plainRingPack(parse(bytes), url));
 }
 
-/** Fetches and writes each pack. A source that doesn't hold what it should leaves the old pack as it is. */
-export async function makeOutsidePacks(
-  folder: string,
-  {
-    fetchImpl = fetch,
-    source = process.env.ZLM_NATURAL_EARTH_URL || SOURCE,
-    report = console.log,
-  }: OutsidePacksOptions = {},
-): Promise<void> {
-  for (const { name, title, file, leastFeatures } of PACKS) {
-    const url = `${source}/${file}`;
-    const pack = plainRingPack(await fetchJson(url, fetchImpl), url);
-    const count = pack.features.length;
-    if (count < leastFeatures) throw new Error(`${url} holds only ${count} ${title}; nothing was written.`);
-    await writeFileAtomically(join(folder, `${name}.json`), JSON.stringify(pack));
-    report(`${name}.json: ${count} ${title}`);
-  }
+/** San Francisco's "Analysis Neighborhoods" as the text of a neighbourhood pack. */
+export function neighbourhoodPackText(bytes: Uint8Array): string {
+  const round = (ring: LonLat[]) => ring.map(([lon, lat]): LonLat => [Number(lon.toFixed(6)), Number(lat.toFixed(6))]);
+  const features = v.parse(Collection, parse(bytes)).features.flatMap(({ properties, geometry }) => {
+    const name = readName(properties.nhood ?? properties.name);
+    if (!name || !geometry) return [];
+    const parts = geometry.type === 'Polygon' ? [geometry.coordinates] : geometry.coordinates;
+    const coordinates = parts.map((rings) => rings.map(round));
+    return [{ type: 'Feature', properties: { name }, geometry: { type: 'MultiPolygon', coordinates } } as const];
+  });
+  return packText({ type: 'FeatureCollection', city: 'San Francisco', source: 'DataSF Analysis Neighborhoods', features });
 }
 
-async function fetchJson(url: string, fetchImpl: typeof fetch): Promise<unknown> {
-  try {
-    const response = await fetchImpl(url, { signal: AbortSignal.timeout(TIME_LIMIT_MS) });
-    if (!response.ok) throw new Error(`the answer was ${response.status}`);
-    const chunks: Uint8Array[] = [];
-    let length = 0;
-    for await (const chunk of response.body ?? []) {
-      length += chunk.byteLength;
-      if (length > MAX_BYTES) throw new Error('it is too large');
-      chunks.push(chunk);
-    }
-    return JSON.parse(Buffer.concat(chunks).toString('utf8'));
-  } catch (cause) {
-    throw new Error(`${url} can't be read: ${(cause as Error).message}`, { cause });
-  }
+function parse(bytes: Uint8Array): unknown {
+  return JSON.parse(new TextDecoder().decode(bytes));
+}
+
+function packText(pack: PlainRingPack | NeighbourhoodPack): string {
+  if (pack.features.length === 0) throw new Error('The source holds no named outline.');
+  return JSON.stringify(pack);
 }
 
 const Position = v.pipe(
@@ -86,7 +58,7 @@ const Collection = v.object({
 
 const CURATION = { toleranceDeg: 0.01, coordDecimals: 3, minPartKm2: 20, outerRingsOnly: true };
 
-export function plainRingPack(collection: unknown, url: string): PlainRingPack {
+function plainRingPack(collection: unknown, url: string): PlainRingPack {
   const features = v.parse(Collection, collection).features.flatMap(({ properties, geometry }) => {
     const name = readName(properties.name);
     const namealt = readName(properties.namealt);

@@ -1,0 +1,10 @@
+import { marinePack, regionsPack, sanFranciscoPack } from './boundaryPacks.ts';
+import type { OutsidePack } from './fetchPacks.ts';
+
+/** The packs that the repository leaves out, one line each, in the order in which they are fetched. */
+// biome-ignore format: one line each
+export const OUTSIDE_PACKS: readonly OutsidePack[] = [
+  marinePack,
+  regionsPack,
+  sanFranciscoPack,
+];
