@@ -4,6 +4,8 @@ import { findBrowser } from './scripts/browser.mjs';
 
 export default defineConfig({
   test: {
+    // What the server and the page log is shown for failed tests only.
+    silent: 'passed-only',
     projects: [
       {
         test: {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { FeedServices } from './feeds/feed.ts';
-import { createRecords } from './files/records.ts';
+import { createCappedRecords, createRecords } from './files/records.ts';
 import type { Log } from './log.ts';
 import { OUTSIDE_ADDRESSES, type OutsideService, type OutsideServiceName } from './outsideAddresses.ts';
 import type { Settings } from './settings.ts';
@@ -18,21 +18,41 @@ export interface LastingServicesOptions {
   signal?: AbortSignal;
 }
 
+const MAX_HEIGHTS_BYTES = 128 * 1024 ** 2;
+
 export function createFeedServices(
   { addresses, contact, cacheFolder }: Settings,
   { fetchImpl, now, log, signal }: LastingServicesOptions,
 ): LastingServices {
+  let hasWarned = false;
+  function onWriteFailure(cause: unknown): void {
+    if (!hasWarned)
+      log.problem('The cache folder is not writable, so every start fetches all anew. Set ZLM_CACHE_FOLDER', cause);
+    hasWarned = true;
+  }
+
   const upstream = createUpstream({
     services: Object.entries<OutsideService>(OUTSIDE_ADDRESSES).map(([name, service]) => ({
       ...service,
       url: addresses[name as OutsideServiceName],
     })),
     userAgent: `Zelmora/0.1 (${contact ? `+${contact}` : 'personal server'})`,
-    disk: createDiskCache({ folder: join(cacheFolder, 'answers') }),
+    disk: createDiskCache({ folder: join(cacheFolder, 'answers'), onWriteFailure }),
     pauseBook: createPauseBook(join(cacheFolder, 'pauses.json')),
     fetchImpl,
     now,
     signal,
   });
-  return { upstream, records: createRecords(join(cacheFolder, 'records')), log, now };
+  const heights = createDiskCache({
+    folder: join(cacheFolder, 'heights'),
+    maxBytes: MAX_HEIGHTS_BYTES,
+    onWriteFailure,
+  });
+  return {
+    upstream,
+    records: createRecords(join(cacheFolder, 'records'), onWriteFailure),
+    heightRecords: createCappedRecords(heights),
+    log,
+    now,
+  };
 }

@@ -33,6 +33,11 @@ try {
 
 function describeStart(url: string, { keys, host }: Settings): string {
   const lines = [`Zelmora runs at ${url}`, '', 'Without any key: the globe with imagery, terrain and live aircraft.'];
+  if (!keys.OPENSKY_CLIENT_ID || !keys.OPENSKY_CLIENT_SECRET) {
+    lines.push(
+      'Without an OpenSky account, the worldwide sky lasts about three hours a day; then only the region round the view.',
+    );
+  }
   const missing = PROVIDER_KEYS.filter((row) => !row.envVars.every((name) => keys[name as ProviderKeyName]));
   if (missing.length > 0) {
     lines.push('Keys switch on more; add them in the page (POWER UP) or in .env:');

@@ -15,6 +15,7 @@ test('the environment goes before the file, and only what it holds counts as ext
   const env = {
     PORT: '5200',
     ZLM_GDELT_URL: '',
+    ZLM_OPENAI_URL: 'wss://own.example',
     ZLM_HOST: '192.168.1.5',
     TOMTOM_API_KEY: 'outside',
     FIRMS_MAP_KEY: ' ',
@@ -23,7 +24,12 @@ test('the environment goes before the file, and only what it holds counts as ext
   expect(settings).toMatchObject({
     port: 5200,
     allowedHosts: ['192.168.1.5'],
-    addresses: { overpass: 'https://own.example/api', gdelt: '', adsbLol: 'https://api.adsb.lol' },
+    addresses: {
+      overpass: 'https://own.example/api',
+      gdelt: '',
+      openAi: 'wss://own.example',
+      adsbLol: 'https://api.adsb.lol',
+    },
     keys: { FIRMS_MAP_KEY: 'file', TOMTOM_API_KEY: 'outside' },
     externalKeys: new Set(['TOMTOM_API_KEY']),
   });

@@ -4,7 +4,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { Feed } from './feeds/feed.ts';
 import { createLog } from './log.ts';
 import { readSettings } from './settings.ts';
@@ -110,6 +110,26 @@ test.each([
   ['Host: [::1]:5180', 200],
 ])('answers only under its own names: %s → %i', async (header, status) => {
   expect(await rawStatus(`GET /api/setup/status HTTP/1.1\r\n${header}`)).toBe(status);
+});
+
+test('closes the stream of a caller who left before it began', async () => {
+  const leaving = new AbortController();
+  const cancel = vi.fn();
+  const camera: Feed = () => [
+    {
+      method: 'GET',
+      path: '/api/camera',
+      async handle({ signal }) {
+        leaving.abort();
+        await new Promise((resolve) => signal.addEventListener('abort', resolve));
+        return new Response(new ReadableStream({ cancel }), { headers: { 'content-type': 'video/mp4' } });
+      },
+    },
+  ];
+  const other = await startServer(readSettings({}, join(folder, '.env')), { port: 0, feeds: [camera] });
+  onTestFinished(other.close);
+  await expect(fetch(`${other.url}/api/camera`, { signal: leaving.signal })).rejects.toThrow();
+  await vi.waitFor(() => expect(cancel).toHaveBeenCalled(), 4000);
 });
 
 test('logs no query', async () => {

@@ -11,6 +11,8 @@ export interface FeedServices {
   readonly upstream: Upstream;
   /** Small records that outlive a restart. */
   readonly records: Records;
+  /** Ground heights, in a folder of limited size. Ask `groundElevations` for them. */
+  readonly heightRecords: Records;
   readonly log: Log;
   /** Milliseconds since 1970. */
   readonly now: () => number;

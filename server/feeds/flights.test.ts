@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Flights } from '../../contract/flights.ts';
 import { serveFeed } from '../testing/serveFeed.ts';
 import { flights } from './flights.ts';
@@ -220,6 +223,23 @@ test.each([
   expect(response.status).toBe(status);
   expect(response.headers.get('x-opensky-auth-mode-used')).toBe(mode);
   expect(response.headers.get('x-opensky-auth-reason')).toBe(reason);
+});
+
+test('a corrected secret is tried at once, and no pause lasts longer than a day', async () => {
+  const env = { ...ACCOUNT, ZLM_CACHE_FOLDER: await mkdtemp(join(tmpdir(), 'zelmora-')) };
+  onTestFinished(() => rm(env.ZLM_CACHE_FOLDER, { recursive: true, maxRetries: 3 }));
+  const mistyped = setUp({ login: () => new Response('', { status: 401 }) }, { ...env, OPENSKY_CLIENT_SECRET: 'x' });
+  expect((await mistyped.call('/api/flights')).status).toBe(401);
+  await vi.waitFor(async () =>
+    expect(await readdir(join(env.ZLM_CACHE_FOLDER, 'records'))).toEqual([expect.stringMatching(/json$/)]),
+  );
+
+  let openSky = () => new Response('', { status: 429, headers: { 'x-rate-limit-retry-after-seconds': '99999999' } });
+  const { call, clock } = setUp({ login: () => Response.json({ access_token: 't' }), openSky: () => openSky() }, env);
+  expect((await call('/api/flights')).status).toBe(429);
+  openSky = states;
+  clock.ms += 86_400_000;
+  expect((await call('/api/flights')).status).toBe(200);
 });
 
 test('signs in, and once more when the token was withdrawn', async () => {

@@ -10,15 +10,15 @@ export interface GroundElevations {
   find(points: readonly Point[]): Promise<number[]>;
 }
 
-/** Mountains stay where they are: what was learnt once is kept for good, for whichever feed asks. */
+/** Mountains stay where they are: what was learnt once is kept on disk, for whichever feed asks. */
 export function groundElevations(services: Services): GroundElevations {
-  const known = elevationsOf.get(services.records) ?? createGroundElevations(services);
-  elevationsOf.set(services.records, known);
+  const known = elevationsOf.get(services.heightRecords) ?? createGroundElevations(services);
+  elevationsOf.set(services.heightRecords, known);
   return known;
 }
 const elevationsOf = new WeakMap<Records, GroundElevations>();
 
-type Services = Pick<FeedServices, 'settings' | 'upstream' | 'records' | 'now'>;
+type Services = Pick<FeedServices, 'settings' | 'upstream' | 'heightRecords' | 'now'>;
 
 /** The heights within one degree each way, by place; the longest known first. */
 type Cell = Map<string, number>;
@@ -35,12 +35,15 @@ const MAX_PLACES_IN_CELL = 5000;
 const MAX_PLACES_IN_CALL = 256;
 const CALLS_AT_ONCE = 2;
 const TIME_LIMIT_MS = 20_000;
+/** After a failed call, unknown places fail at once for so long. */
+const FAILURE_MS = 10_000;
 
-function createGroundElevations({ settings, upstream, records, now }: Services): GroundElevations {
+function createGroundElevations({ settings, upstream, heightRecords: records, now }: Services): GroundElevations {
   const cells = new Map<string, Promise<Cell>>();
   const questions = new Map<string, Question>();
   const waiting: Question[] = [];
   let underWay = 0;
+  let failure: { error: UpstreamError; at: number } | undefined;
 
   function cellOf(key: string): Promise<Cell> {
     const name = cellName(key);
@@ -93,6 +96,7 @@ function createGroundElevations({ settings, upstream, records, now }: Services):
         cause instanceof UpstreamError
           ? cause
           : new UpstreamError('unreadable', 'The terrain service sent something unexpected.', { cause });
+      failure = { error, at: now() };
       for (const { reject } of asked) reject(error);
     } finally {
       for (const { key } of asked) questions.delete(key);
@@ -104,6 +108,7 @@ function createGroundElevations({ settings, upstream, records, now }: Services):
       const keys = points.map(({ lat, lon }) => `${Number(lon.toFixed(5))},${Number(lat.toFixed(5))}`);
       const places = await Promise.all(keys.map(cellOf));
       const known = keys.map((key, i) => places[i]!.get(key));
+      if (failure && Math.abs(now() - failure.at) < FAILURE_MS && known.includes(undefined)) throw failure.error;
       const elevations = keys.map((key, i) => known[i] ?? ask(key));
       callNext();
       noteCache({ state: known.includes(undefined) ? 'MISS' : 'HIT', fetchedAt: now() });

@@ -78,7 +78,7 @@ test('saves keys for this user only, leaves other lines alone, and rebuilds the 
   expect(await envText()).toBe(
     ENV_TEXT.replace(/export.*/, 'FIRMS_MAP_KEY=`it\'s "new"`').concat('OPENAI_API_KEY=sk-1\n'),
   );
-  expect((await stat(envFile)).mode & 0o777).toBe(0o600);
+  if (process.platform !== 'win32') expect((await stat(envFile)).mode & 0o777).toBe(0o600);
   await vi.waitFor(async () => expect(await instance()).not.toBe(before));
   expect(await (await call('/api/key')).json()).toEqual([`it's "new"`, false]);
   await save({ FIRMS_MAP_KEY: null });

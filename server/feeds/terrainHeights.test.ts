@@ -12,8 +12,9 @@ function setUp(answer?: () => Response) {
     const results = points.map((point) => ({ elevation: point.startsWith('-') ? null : Number.parseFloat(point) }));
     return answer?.() ?? Response.json({ results });
   });
-  const call = serveFeed(terrainHeights, { fetchImpl });
-  return { asked, call: (points: string) => call(`/api/terrain/heights?points=${encodeURIComponent(points)}`) };
+  const clock = { ms: 0 };
+  const call = serveFeed(terrainHeights, { fetchImpl, now: () => clock.ms });
+  return { asked, clock, call: (points: string) => call(`/api/terrain/heights?points=${encodeURIComponent(points)}`) };
 }
 
 test('answers in order, on the EGM96 geoid, and asks for each place once', async () => {
@@ -38,10 +39,12 @@ test.each(['', '8,50;', '8', '8,91', '181,0', '8,50;x,1', Array(65).fill('8,50')
 test.each([
   ['too few heights', () => Response.json({ results: [{ elevation: 1 }] })],
   ['an error', () => new Response('', { status: 500 })],
-])('fails as a whole after %s, and recovers', async (_, bad) => {
+])('fails as a whole after %s, waits, and recovers', async (_, bad) => {
   let answer: (() => Response) | undefined = bad;
-  const { call } = setUp(() => answer?.() ?? Response.json({ results: [{ elevation: 1 }, { elevation: 2 }] }));
+  const { call, clock } = setUp(() => answer?.() ?? Response.json({ results: [{ elevation: 1 }, { elevation: 2 }] }));
   expect((await call('8,50;9,50')).status).toBe(502);
   answer = undefined;
+  expect((await call('8,50;9,50')).status).toBe(502);
+  clock.ms += 10_000;
   expect((await call('8,50;9,50')).status).toBe(200);
 });

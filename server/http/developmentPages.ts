@@ -31,7 +31,11 @@ export async function createDevelopmentPages({ folder, server, allowedHosts, con
       cors: false,
       allowedHosts: [...allowedHosts],
       // Key files lie beside `.env`.
-      fs: { allow: ['index.html', 'src', 'contract', 'packs', 'node_modules'].map((name) => join(folder, name)) },
+      fs: {
+        allow: ['index.html', 'package.json', 'src', 'contract', 'packs', 'node_modules'].map((name) =>
+          join(folder, name),
+        ),
+      },
     },
   });
 

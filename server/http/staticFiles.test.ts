@@ -24,7 +24,8 @@ beforeAll(async () => {
     await mkdir(dirname(join(folder, name)), { recursive: true });
     await writeFile(join(folder, name), text);
   }
-  await symlink(join(folder, '.env'), join(folder, 'dist/link.txt'));
+  // Windows lets only administrators make links; the path is then simply missing.
+  if (process.platform !== 'win32') await symlink(join(folder, '.env'), join(folder, 'dist/link.txt'));
 });
 afterAll(() => rm(folder, { recursive: true }));
 

@@ -109,6 +109,45 @@ test('stops asking a service that hangs again and again', async () => {
   expect(fetchImpl).toHaveBeenCalledTimes(4);
 });
 
+test('time in our own queue is not held against a service, and the newest tiles go first', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const slowly = () => new Promise<Response>((resolve) => setTimeout(() => resolve(new Response('tile')), 700));
+  const { get, upstream } = setUp([slowly]);
+  const ask = (from: number, count: number) =>
+    Promise.allSettled(Array.from({ length: count }, (_, i) => get({ url: `https://tides.example/${from + i}` })));
+  void ask(0, 240);
+  await vi.advanceTimersByTimeAsync(1000);
+  const wanted = ask(240, 48);
+  await vi.advanceTimersByTimeAsync(9000);
+  expect((await wanted).filter(({ status }) => status === 'rejected')).toEqual([]);
+  expect(upstream.getDiagnostics().services).toMatchObject([{ pausedMs: 0 }]);
+});
+
+test.each([
+  ['text/html', 'application/octet-stream'],
+  ['image/svg+xml', 'application/octet-stream'],
+  ['video/mp4, text/html', 'application/octet-stream'],
+  ['video/mp4', 'video/mp4'],
+])('hands on a stream of %s as %s', async (sent, served) => {
+  const { upstream } = setUp([ok('<script>', { 'content-type': sent })]);
+  expect((await upstream.stream({ url: URL_A })).headers.get('content-type')).toBe(served);
+});
+
+test('memory is limited, but neither pictures nor one huge value push out the last good answers', async () => {
+  const { fetchImpl, upstream, get } = setUp([ok('low')], { maxMemoryBytes: 10_000 });
+  const keep = (key: string, value: unknown) => upstream.share({ key, freshMs: MINUTE_MS, make: async () => value });
+  await get();
+  for (let i = 0; i < 20; i++) await keep(`picture ${i}`, new Uint8Array(2000));
+  await keep('huge', 'x'.repeat(20_000));
+  await get();
+  expect(fetchImpl).toHaveBeenCalledTimes(1);
+  for (let i = 0; i < 20; i++) await keep(`text ${i}`, 'x'.repeat(2000));
+  await get();
+  expect(fetchImpl).toHaveBeenCalledTimes(2);
+  expect(upstream.getDiagnostics().cachedBytes).toBeLessThanOrEqual(20_000);
+});
+
 test.each([
   ['/new', { 'x-key': 'secret' }],
   ['https://files.example/a', {}],

@@ -17,12 +17,13 @@ type StoredAnswer = Omit<UpstreamAnswer, 'text' | 'json'>;
 export interface DiskCacheOptions {
   folder: string;
   maxBytes?: number;
+  onWriteFailure?: (cause: unknown) => void;
 }
 
 const ANSWER_FILE = /^[0-9a-f]{64}$/;
 
 /** File: length of the head (4 bytes), checksum of the rest (4 bytes), head as JSON, answer. */
-export function createDiskCache({ folder, maxBytes = 1024 ** 3 }: DiskCacheOptions): DiskCache {
+export function createDiskCache({ folder, maxBytes = 1024 ** 3, onWriteFailure }: DiskCacheOptions): DiskCache {
   /** Sizes by file name, the longest unused first. */
   let sizes: Promise<Map<string, number>> | undefined;
   let total = 0;
@@ -75,7 +76,8 @@ export function createDiskCache({ folder, maxBytes = 1024 ** 3 }: DiskCacheOptio
       if (data.byteLength > maxBytes) return;
       try {
         await writeFileAtomically(join(folder, name), data);
-      } catch {
+      } catch (cause) {
+        onWriteFailure?.(cause);
         return;
       }
       total += data.byteLength - (known.get(name) ?? 0);

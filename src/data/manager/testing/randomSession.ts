@@ -114,6 +114,8 @@ export async function playRandomSession(seed: number): Promise<string[]> {
     if (state.lifecycleState !== (state.enabled ? 'enabled' : 'disabled')) faults.push(`${about} never came to rest`);
     if (!state.uncertain && state.enabled !== truth.on) faults.push(`${about} isn't what it seems`);
     if (manager.isEffectivelyEnabled(layer.id) !== state.enabled) faults.push(`${about} still heads elsewhere`);
+    if (state.enabled && !state.uncertain && clock.now() - truth.updatedAt > 30 * 60_000)
+      faults.push(`${about} is never refreshed`);
     const wish = newest.get(layer.id);
     const isReliable = /steady|slow/.test(layer.id);
     if (isReliable && state.uncertain) faults.push(`${about} is in doubt`);
@@ -142,7 +144,7 @@ interface Surroundings {
 }
 
 function createWildLayer(id: string, { random, chance, clock, report }: Surroundings) {
-  const truth = { on: false };
+  const truth = { on: false, updatedAt: 0 };
   const running = new Set<{ name: string; signal: AbortSignal | null | undefined; since: number }>();
   const isReliable = /steady|slow/.test(id);
   let initialized = false;
@@ -150,6 +152,8 @@ function createWildLayer(id: string, { random, chance, clock, report }: Surround
 
   const hook = (name: string, effect: (() => void) | null) => async (_: unknown, options?: LifecycleOptions) => {
     const signal = options?.signal;
+    if (!initialized && (name === 'enable' || name === 'update')) report(`${id}: ${name} without init`);
+    if (name === 'update') truth.updatedAt = clock.now();
     for (const other of running) {
       const wasGivenUp = clock.now() - other.since >= HOOK_LIMIT_MS;
       const mayInterrupt = name === 'disable' && other.name !== 'disable' && other.signal?.aborted;
