@@ -1,3 +1,5 @@
+import { CAMERA_ADDRESSES } from './feeds/cameras/addresses.ts';
+
 /** An outside service that this server calls. */
 export interface OutsideService {
   /** Environment variable that replaces the address; set but empty, it switches the service off. */
@@ -40,6 +42,7 @@ export const OUTSIDE_ADDRESSES = {
   },
   osrm: { setting: 'ZLM_OSRM_URL', url: 'https://routing.openstreetmap.de', title: 'The router', spacingMs: 1000 },
   googlePlaces: { setting: 'ZLM_GOOGLE_PLACES_URL', url: 'https://places.googleapis.com/v1', title: 'Google Places' },
+  ...CAMERA_ADDRESSES,
   openMeteo: { setting: 'ZLM_OPEN_METEO_URL', url: 'https://api.open-meteo.com', title: 'Open-Meteo' },
   googleNews: { setting: 'ZLM_GOOGLE_NEWS_URL', url: 'https://news.google.com/rss', title: 'Google News' },
   gdelt: {

@@ -1,4 +1,5 @@
 import { adsbdb } from './adsbdb.ts';
+import { cameras } from './cameras/cameras.ts';
 import { celestrak } from './celestrak.ts';
 import type { Feed } from './feed.ts';
 import { flights } from './flights.ts';
@@ -30,6 +31,7 @@ export const FEEDS: readonly Feed[] = [
   flights,
   military,
   adsbdb,
+  cameras,
   celestrak,
   launches,
 ];

@@ -11,7 +11,7 @@ const EXTENT = 4096;
 /** Shapes reach a little over the border, so that wide strokes meet. */
 const BUFFER = 64 / EXTENT;
 
-interface Feature {
+export interface Feature {
   readonly id?: number;
   readonly kind: 'point' | 'line' | 'polygon';
   readonly paths: readonly Path[];
@@ -193,7 +193,7 @@ function dryParts(path: Path, isDry: (x: number, y: number) => boolean): Path[] 
 
 const TYPES = { point: 1, line: 2, polygon: 3 };
 
-function encode(layers: Readonly<Record<string, readonly Feature[]>>): Uint8Array<ArrayBuffer> {
+export function encode(layers: Readonly<Record<string, readonly Feature[]>>): Uint8Array<ArrayBuffer> {
   const tile = new Pbf();
   for (const [name, features] of Object.entries(layers)) {
     if (features.length) tile.writeMessage(3, (_, layer) => writeLayer(layer, name, features), undefined);

@@ -2,6 +2,8 @@ import type { WorldService } from '../service.ts';
 import { adsbdb } from './adsbdb.ts';
 import { adsbLol } from './adsbLol.ts';
 import { dataSf, naturalEarth } from './boundarySources.ts';
+import { CAMERA_OPERATORS } from './cameras/cameraOperators.ts';
+import { plateReaders } from './cameras/plateReaders.ts';
 import { celestrak } from './celestrak.ts';
 import { cesiumIon } from './cesiumIon.ts';
 import { esriImagery } from './esriImagery.ts';
@@ -28,6 +30,8 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   adsbdb,
   adsbLol,
   celestrak,
+  ...CAMERA_OPERATORS,
+  plateReaders,
   cesiumIon,
   dataSf,
   esriImagery,

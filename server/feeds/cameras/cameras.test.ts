@@ -1,0 +1,120 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { CameraCatalog, CameraHealthList } from '../../../contract/cameras.ts';
+import { CAMERA_OPERATORS } from '../../../world/services/cameras/cameraOperators.ts';
+import { startWorld } from '../../../world/worldServer.ts';
+import { serveFeed } from '../../testing/serveFeed.ts';
+import { cameras } from './cameras.ts';
+import { OPERATORS } from './operators.ts';
+import { headingIn } from './readers.ts';
+
+/** `replace` may answer in place of the operator. */
+async function setUp(env: Record<string, string> = {}, replace?: (url: string) => Response | undefined) {
+  const world = await startWorld({ services: CAMERA_OPERATORS });
+  onTestFinished(() => world.close());
+  const asked: string[] = [];
+  const fetchImpl: typeof fetch = async (url, init) => {
+    asked.push(String(url));
+    return replace?.(String(url)) ?? fetch(url, init);
+  };
+  const call = serveFeed(cameras, { fetchImpl, env: { ...world.settings, ...env }, now: world.clock.now });
+  const catalog = async () => (await (await call('/api/cctv/sources')).json()) as CameraCatalog;
+  return { world, call, catalog, asked };
+}
+
+const STREAM = '/api/cctv/media/deldot-NCAM001?lease=abc';
+const addressesIn = async (playlist: Response) => (await playlist.text()).match(/^[^#\n].*$/gm)!;
+
+test('lists every operator without its addresses, and serves a picture of each that has stills', async () => {
+  const { catalog, call } = await setUp();
+  const { sources, missingProviders } = await catalog();
+  expect(missingProviders).toEqual([]);
+  expect(JSON.stringify(sources)).not.toMatch(/https?:|null/);
+  for (const { pack } of OPERATORS) {
+    const answer = await call(`/api/cctv/frame/${sources.find((camera) => camera.pack === pack)!.id}`);
+    expect([pack, answer.status]).toEqual([pack, pack === 'deldot' ? 404 : 200]);
+  }
+}, 30_000);
+
+test('an operator that fails costs only its own cameras', async () => {
+  const { catalog, world } = await setUp();
+  world.setFault('tfl', { kind: 'nonsense' });
+  const { sources, missingProviders } = await catalog();
+  expect(missingProviders).toEqual(['Transport for London']);
+  expect(new Set(sources.map(({ pack }) => pack)).size).toBe(OPERATORS.length - 1);
+});
+
+test('drops cameras without a place, and those whose picture lies elsewhere', async () => {
+  const row = (id: string, address: string, coordinates: unknown = [-97.7, 30.2]) => ({
+    ...{ camera_id: id, camera_status: 'TURNED_ON', screenshot_address: address, location: { coordinates } },
+  });
+  const own = 'https://cctv.austinmobility.io';
+  const list = [
+    row('1', `${own}:443/image/1.jpg `),
+    row('2', 'http://192.168.1.1/a.jpg'),
+    row('3', `${own}.evil.example/a.jpg`),
+    row('4', `${own}@evil.example/a.jpg`),
+    row('5', `${own}/5.jpg`, [null, '']),
+    null,
+  ];
+  const { catalog } = await setUp({}, (url) => (url.includes('b4k4') ? Response.json(list) : undefined));
+  expect((await catalog()).sources.filter(({ pack }) => pack === 'austin').map(({ id }) => id)).toEqual(['austin-1']);
+});
+
+test('serves neither HTML nor an endless answer as a picture or playlist, and says so in the health list', async () => {
+  const html = () => new Response('<html>', { headers: { 'content-type': 'image/jpeg' } });
+  const { call, catalog, world } = await setUp({}, (url) => (/\/1\.jpg|\.ts$/.test(url) ? html() : undefined));
+  await catalog();
+  const [variant] = await addressesIn(await call(STREAM));
+  const [segment] = await addressesIn(await call(variant!));
+  expect((await call(segment!)).status).toBe(502);
+  expect((await call('/api/cctv/frame/austin-1')).status).toBe(502);
+  for (const service of ['austin', 'deldot']) world.setFault(service, { kind: 'endless' });
+  expect((await call('/api/cctv/frame/austin-2')).status).toBe(502);
+  expect((await call(STREAM)).status).toBe(502);
+  const health = (await (await call('/api/cctv/health')).json()) as CameraHealthList;
+  expect(health.cameras[0]).toMatchObject({
+    id: 'austin-1',
+    status: 'degraded',
+    message: 'The camera sent no picture.',
+  });
+});
+
+test('plays a stream through tokens that end with the lease, and belong to one camera', async () => {
+  const { call, world } = await setUp();
+  const open = async () => (await addressesIn(await call((await addressesIn(await call(STREAM)))[0]!)))[0]!;
+  const segment = await open();
+  expect((await call(segment)).headers.get('content-type')).toBe('video/mp2t');
+  expect((await call(segment.replace('NCAM001', 'NCAM002'))).status).toBe(404);
+  expect((await call(STREAM, { method: 'DELETE' })).status).toBe(204);
+  expect((await call(segment)).status).toBe(404);
+  const later = await open();
+  world.clock.jump(61_000);
+  expect((await call(later)).status).toBe(404);
+});
+
+test.each([
+  '#EXTINF:2,\nhttp://127.0.0.1:1/a.ts',
+  '#EXTINF:2,\n//evil.example/a.ts',
+  '#EXTINF:2,\n../../../world/requests',
+  '#EXT-X-KEY:METHOD=AES-128,URI="http://10.0.0.1/key"',
+  '#EXT-X-MAP:URI=file:///etc/passwd',
+])('refuses a playlist that says %j', async (lines) => {
+  const { call, asked } = await setUp({}, (url) =>
+    url.endsWith('.m3u8') ? new Response(`#EXTM3U\n${lines}`) : undefined,
+  );
+  expect((await call(STREAM)).status).toBe(502);
+  expect(asked.at(-1)).toMatch(/playlist\.m3u8$/);
+});
+
+test("a seed's picture is Street View of its own place, with a key only", async () => {
+  const path = '/api/cctv/frame/austin-congress-s?lat=1&lon=1';
+  expect((await (await setUp()).call(path)).status).toBe(404);
+  const { call, asked } = await setUp({ GOOGLE_MAPS_API_KEY: 'simulated' });
+  expect((await call(path)).status).toBe(200);
+  expect(new URL(asked[0]!).searchParams.get('location')).toMatch(/^30\.273\d+,-97\.739/);
+});
+
+test('reads a heading only where the text gives the view', () => {
+  const texts = ['N-E', 'West', 'SR-1 - Looking South West (C020)', 'A23 N/B', 'West Of US-101', '', null];
+  expect(texts.map(headingIn)).toEqual([45, 270, 225, undefined, undefined, undefined, undefined]);
+});
