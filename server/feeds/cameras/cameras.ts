@@ -16,7 +16,7 @@ const HEIGHTS_PER_CALL = 256;
 export const cameras: Feed = (services) => {
   const streams = createStreams(services);
   const health = new Map<string, CameraHealth>();
-  let heightsAhead: Promise<void> | undefined;
+  let isResolvingHeights = false;
 
   /** Notes how the work went. */
   async function watched<T>(camera: Omit<CameraHealth, 'status' | 'message' | 'updatedAt'>, work: Promise<T>) {
@@ -53,9 +53,12 @@ export const cameras: Feed = (services) => {
       path: '/api/cctv/sources',
       async handle() {
         const catalog = await loadCatalog(services);
-        heightsAhead ??= resolveHeights(services, catalog.sources).finally(() => {
-          heightsAhead = undefined;
-        });
+        if (!isResolvingHeights) {
+          isResolvingHeights = true;
+          void resolveHeights(services, catalog.sources).then(() => {
+            isResolvingHeights = false;
+          });
+        }
         return Response.json(catalog);
       },
     },
