@@ -54,5 +54,6 @@ export function createFeedServices(
     heightRecords: createCappedRecords(heights),
     log,
     now,
+    serverSignal: signal ?? new AbortController().signal,
   };
 }

@@ -63,6 +63,7 @@ export const OUTSIDE_ADDRESSES = {
   },
   adsbLol: { setting: 'ZLM_ADSB_LOL_URL', url: 'https://api.adsb.lol', title: 'adsb.lol', atOnce: 2, perMinute: 6 },
   adsbLolTraces: { setting: 'ZLM_ADSB_LOL_TRACES_URL', url: 'https://adsb.lol/data/traces', title: 'adsb.lol traces' },
+  aisStream: { setting: 'ZLM_AISSTREAM_URL', url: 'wss://stream.aisstream.io/v0/stream', title: 'AISStream' },
   adsbdb: { setting: 'ZLM_ADSBDB_URL', url: 'https://api.adsbdb.com/v0', title: 'adsbdb', atOnce: 4, spacingMs: 125 },
   celestrak: { setting: 'ZLM_CELESTRAK_URL', url: 'https://celestrak.org', title: 'CelesTrak', atOnce: 2 },
   launchLibrary: {

@@ -14,5 +14,6 @@ export interface LayerRow {
 // biome-ignore format: one line each
 export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'flights', asks: /\/api\/flights/ },
+  { id: 'ais-live-vessels', asks: /\/api\/vessels/ },
   { id: 'earthquakes', asks: /\/usgs\// },
 ];

@@ -13,8 +13,8 @@ export interface WorldService {
   readonly keys?: Readonly<Record<string, string>>;
   /** `path` begins after the service's own root. */
   handle(request: Request, path: string, world: World): Response | Promise<Response>;
-  /** For services that push: a caller has opened a socket. */
-  connect?(socket: WebSocket, path: string, world: World): void;
+  /** For services that push: a caller has opened a socket. A fault can begin while it is open. */
+  connect?(socket: WebSocket, path: string, world: World, currentFault: () => Fault | undefined): void;
 }
 
 export interface World {

@@ -86,7 +86,8 @@ export async function startWorld({
       return;
     }
     sockets.handleUpgrade(request, stream, head, (socket) => {
-      if (call.fault?.kind !== 'hang') call.service.connect!(socket, call.path, worldUnder(call.fault, world));
+      if (call.fault?.kind === 'hang') return;
+      call.service.connect!(socket, call.path, worldUnder(call.fault, world), () => faults.get(call.service.name));
     });
   });
 

@@ -18,6 +18,8 @@ export interface FeedServices {
   readonly now: () => number;
   /** Ends when the feeds are rebuilt with new keys, or the server stops. */
   readonly signal: AbortSignal;
+  /** Ends only when the server stops: for a standing connection. */
+  readonly serverSignal: AbortSignal;
 }
 
 /** One outside service, or a group that answers together: its addresses, its shape, our shape. */

@@ -14,6 +14,7 @@ import { regionalBrief } from './regionalBrief.ts';
 import { routing } from './routing.ts';
 import { terrainHeights } from './terrainHeights.ts';
 import { tilesToken } from './tilesToken.ts';
+import { vessels } from './vessels/vessels.ts';
 import { voiceSignIn } from './voiceSignIn.ts';
 
 /** Every feed of the server, one line each. */
@@ -30,6 +31,7 @@ export const FEEDS: readonly Feed[] = [
   voiceSignIn,
   flights,
   military,
+  vessels,
   adsbdb,
   cameras,
   celestrak,

@@ -1,12 +1,14 @@
 import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
 import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
 import { createEarthquakeSource } from '../layers/earthquakes/earthquakeSource.ts';
+import { createVesselsSource } from '../layers/vessels/vesselsSource.ts';
 
 /** The page's own client for every feed, by source key. A new feed is one line here. */
 function createOwnSources() {
   return {
     flights: createFlightsSource(),
     military: createMilitarySource(),
+    vessels: createVesselsSource(),
     earthquakes: createEarthquakeSource(),
   };
 }

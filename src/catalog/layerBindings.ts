@@ -3,6 +3,7 @@ import type { LayerServices } from '../data/layerServices.ts';
 import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
 import type { MilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
 import { createEarthquakesLayer } from '../layers/earthquakes/earthquakesLayer.ts';
+import { createAisVesselsLayer } from '../layers/vessels/vesselsLayer.ts';
 import type { AppSources } from './defaultSources.ts';
 
 export interface LayerInput extends LayerServices {
@@ -26,5 +27,6 @@ export type LayerBindings = Readonly<Record<string, (input: LayerInput) => DataL
  */
 export const LAYER_BINDINGS: LayerBindings = {
   flights: (input) => createFlightsLayer({ ...input, source: input.sources.flights }),
+  'ais-live-vessels': (input) => createAisVesselsLayer({ ...input, source: input.sources.vessels }),
   earthquakes: (input) => createEarthquakesLayer({ ...input, source: input.sources.earthquakes }),
 };

@@ -4,6 +4,7 @@ import { adsbLol } from './adsbLol.ts';
 import { dataSf, naturalEarth } from './boundarySources.ts';
 import { CAMERA_OPERATORS } from './cameras/cameraOperators.ts';
 import { plateReaders } from './cameras/plateReaders.ts';
+import { aisStream } from './aisStream.ts';
 import { celestrak } from './celestrak.ts';
 import { cesiumIon } from './cesiumIon.ts';
 import { esriImagery } from './esriImagery.ts';
@@ -32,6 +33,7 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   celestrak,
   ...CAMERA_OPERATORS,
   plateReaders,
+  aisStream,
   cesiumIon,
   dataSf,
   esriImagery,

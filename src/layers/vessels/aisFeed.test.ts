@@ -1,0 +1,109 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { normalizeFeedState } from '../../data/feedState.ts';
+import { AisFeed } from './aisFeed.ts';
+import { type AisQueryArea, aisQueryAreaChanged } from './queryArea.ts';
+import { createTestServer, HEARD_AT_MS, vesselRow } from './testing/testVessels.ts';
+import { VesselStore } from './vesselStore.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers({
+    now: HEARD_AT_MS,
+    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+  });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => vi.useRealTimers());
+
+function setUp() {
+  const { server, source } = createTestServer();
+  const now = () => Date.now();
+  const store = new VesselStore({ now });
+  const view = { area: null as AisQueryArea | null };
+  const feed = new AisFeed({
+    source,
+    maxRows: 500,
+    now,
+    countRecords: () => store.all.length,
+    applySnapshot: ({ records, complete }) =>
+      store.reconcile(
+        records,
+        { complete, selectedRecord: store.byMmsi.get('211000001') },
+        { add() {}, updated() {}, remove() {} },
+      ),
+  });
+  const end = feed.beginSession(() => view.area);
+  async function poll(body: object, status = 200) {
+    Object.assign(server, { body, status });
+    await feed.loadLivePositions();
+    return feed.getStats();
+  }
+  return { server, store, view, feed, end, poll };
+}
+
+const rows = [vesselRow(0)];
+const connecting = { status: 'connecting', refreshing: true, lastMessageAt: null };
+
+test.each([
+  [{ rows }, 200, 'nominal', null],
+  [{}, 200, 'nominal', null],
+  [{ rows: [...rows, ...rows, { mmsi: '1', lat: 91, lon: 0 }] }, 200, 'partial', null],
+  [connecting, 200, 'loading', null],
+  [{ rows, status: 'stale', silentForMs: 42_400 }, 200, 'stale', 'feed silent 42s — no AIS data'],
+  [{ rows, status: 'down', reconnectAttempt: 4 }, 200, 'degraded', 'feed down — retrying slowly (attempt 4)'],
+  [{ status: 'reconnecting' }, 200, 'unavailable', 'reconnecting to feed…'],
+  [{ status: 'missing-key' }, 503, 'unavailable', 'AISSTREAM_API_KEY not set'],
+  [{ status: 'auth-failed' }, 401, 'unavailable', 'API key rejected — check AISSTREAM_API_KEY'],
+  [{ rows: null }, 200, 'unavailable', 'Malformed vessel response'],
+])('answer %# gives the row its state and text, and the feed recovers', async (body, status, state, error) => {
+  const { poll } = setUp();
+  const stats = await poll(body, status);
+  expect([normalizeFeedState(stats), stats.error]).toEqual([state, error]);
+  expect(normalizeFeedState(await poll({ rows }))).toBe('nominal');
+});
+
+test('asks every 5 s until the first ships come, and gives up after 30 s', async () => {
+  const [lucky, unlucky] = [setUp(), setUp()];
+  await Promise.all([lucky.poll(connecting), unlucky.poll(connecting)]);
+  lucky.server.body = { rows };
+  await vi.advanceTimersByTimeAsync(50_000);
+  expect([lucky.server.asked.length, lucky.feed.getStats()]).toMatchObject([2, { count: 1, loading: false }]);
+  expect(unlucky.feed.getStats()).toMatchObject({ status: 'unavailable', error: 'awaiting first AIS message…' });
+});
+
+test('looks at the camera again when a request ends, and drops an answer that comes after the end', async () => {
+  const { server, view, feed, end, poll } = setUp();
+  const first = poll({ rows });
+  view.area = { lat: 54, lon: 7, radiusKm: 10 };
+  feed.refreshIfMoved();
+  server.body = { rows: [vesselRow(2), vesselRow(3)] };
+  server.gate = new Promise((resolve) => setTimeout(resolve, 1000));
+  await first;
+  expect(server.asked).toEqual(['?maxRows=500', '?maxRows=500&lat=54.00000&lon=7.00000&radius_km=10.0']);
+  end();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(feed.getStats()).toMatchObject({ count: 1, error: null, loading: false });
+});
+
+test('a vessel that is left out goes at once, after five minutes of incomplete answers, or if selected with the fourth', async () => {
+  const { store, poll } = setUp();
+  const held = () => store.all.map(({ name }) => name.at(-1)).join('');
+  await poll({ rows: [0, 2].map((index) => vesselRow(index)) });
+  vi.setSystemTime(HEARD_AT_MS + 299_000);
+  await poll({ rows, refreshing: true });
+  expect(held()).toBe('02');
+  vi.setSystemTime(HEARD_AT_MS + 300_000);
+  await poll({ rows: [0, 1, 3].map((index) => vesselRow(index)), refreshing: true });
+  const history = [held()];
+  for (let round = 0; round < 4; round++) history.push(await poll({ rows }).then(held));
+  expect(history).toEqual(['013', '01', '01', '01', '0']);
+});
+
+test.each([
+  [{ lon: -179.95 }, false],
+  [{ lon: -179.7 }, true],
+  [{ radiusKm: 120 }, false],
+  [{ radiusKm: 125 }, true],
+])('an area at the antimeridian changed by %o is another: %s', (change, changed) => {
+  const area = { lat: 0, lon: 179.95, radiusKm: 100 };
+  expect(aisQueryAreaChanged(area, { ...area, ...change })).toBe(changed);
+});

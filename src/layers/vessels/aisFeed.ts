@@ -1,0 +1,174 @@
+import { messageOf } from '../../../contract/messageOf.ts';
+import type { LayerStats } from '../../data/dataLayer.ts';
+import { Lifetime } from '../../lib/lifetime.ts';
+import {
+  classifyAisFeedSnapshot,
+  describeWaiting,
+  isDefinitiveTransportFailure,
+  isGraceEligibleTransport,
+} from './feedStatus.ts';
+import { type AisQueryArea, aisQueryAreaChanged } from './queryArea.ts';
+import type { VesselSnapshot, VesselsSource } from './vesselsSource.ts';
+
+/** How long the first positions may take after the layer is switched on. */
+export const AIS_FIRST_CONNECT_WINDOW_MS = 30_000;
+export const AIS_FIRST_POSITION_LABEL = 'awaiting first AIS position…';
+const FIRST_CONNECT_RETRY_MS = 5_000;
+
+export interface AisFeedOptions {
+  source: VesselsSource;
+  maxRows: number;
+  applySnapshot(snapshot: VesselSnapshot): void;
+  countRecords(): number;
+  now: () => number;
+}
+
+/** From switching on to switching off. Nothing that it began outlives it. */
+interface Session {
+  readonly lifetime: Lifetime;
+  readonly readArea: () => AisQueryArea | null;
+  firstConnectPhase: 'loading' | 'ready' | 'unavailable';
+  request: Promise<void> | null;
+  lastArea: AisQueryArea | null;
+  movedDuringRequest: boolean;
+}
+
+/** Decides when and where to ask for ships, and what each answer means for the layer. */
+export class AisFeed {
+  readonly #options: AisFeedOptions;
+  #session: Session | null = null;
+  /** Whether or not its vessels were taken. */
+  #lastAnswer: VesselSnapshot | null = null;
+  #lastUpdate: number | null = null;
+  #error: string | null = null;
+  #stale = false;
+
+  constructor(options: AisFeedOptions) {
+    this.#options = options;
+  }
+
+  get sourceLabel(): string {
+    return this.#lastAnswer?.source ?? this.#options.source?.label ?? 'Vessels';
+  }
+
+  /** Returns the end of the session. */
+  beginSession(readArea: () => AisQueryArea | null): () => void {
+    const lifetime = new Lifetime();
+    const session: Session = {
+      lifetime,
+      readArea,
+      firstConnectPhase: 'loading',
+      request: null,
+      lastArea: null,
+      movedDuringRequest: false,
+    };
+    this.#session = session;
+    this.#error = null;
+    const stopRetrying = lifetime.interval(() => {
+      if (session.firstConnectPhase === 'loading') void this.loadLivePositions();
+    }, FIRST_CONNECT_RETRY_MS);
+    lifetime.timeout(() => {
+      stopRetrying();
+      if (session.firstConnectPhase !== 'loading') return;
+      this.#markUnavailable(session, describeWaiting(this.#lastAnswer?.lastMessageAt ?? null));
+    }, AIS_FIRST_CONNECT_WINDOW_MS);
+    return () => {
+      lifetime.destroy();
+      this.#session = null;
+    };
+  }
+
+  /** One request at a time. Never rejects: what went wrong stands in the stats. */
+  async loadLivePositions(): Promise<void> {
+    const session = this.#session;
+    if (!session) return;
+    session.request ??= this.#load(session).then(() => {
+      session.request = null;
+      if (session.movedDuringRequest) this.refreshIfMoved();
+    });
+    await session.request;
+  }
+
+  /** For when the camera has come to rest. */
+  refreshIfMoved(): void {
+    const session = this.#session;
+    if (!session) return;
+    session.movedDuringRequest = session.request !== null;
+    if (!session.request && aisQueryAreaChanged(session.lastArea, session.readArea())) void this.loadLivePositions();
+  }
+
+  getStats(): LayerStats {
+    const answer = this.#lastAnswer;
+    const phase = this.#session?.firstConnectPhase;
+    const isAsking = Boolean(this.#session?.request);
+    const requestLabel = answer ? 'refreshing...' : 'loading...';
+    return {
+      count: this.#options.countRecords(),
+      lastUpdate: this.#lastUpdate,
+      loading: isAsking || phase === 'loading',
+      loadingLabel: phase === 'loading' ? AIS_FIRST_POSITION_LABEL : isAsking ? requestLabel : '',
+      error: this.#error,
+      stale: this.#stale,
+      partial: answer?.complete === false,
+      ...(phase === 'unavailable' && { status: 'unavailable' }),
+      transportStatus: answer?.transportStatus ?? null,
+      lastMessageAt: answer?.lastMessageAt ?? null,
+      rawRowCount: answer?.rawRowCount ?? 0,
+      acceptedRowCount: answer?.records.length ?? 0,
+      retryInSec: this.#retryInSec(),
+    };
+  }
+
+  reset(): void {
+    [this.#lastAnswer, this.#lastUpdate, this.#error, this.#stale] = [null, null, null, false];
+  }
+
+  async #load(session: Session): Promise<void> {
+    const { source, maxRows } = this.#options;
+    const { signal } = session.lifetime;
+    try {
+      session.lastArea = session.readArea();
+      const snapshot = await source.getSnapshot({ maxRows, area: session.lastArea }, { signal });
+      if (!signal.aborted) this.#apply(session, snapshot);
+    } catch (cause) {
+      if (signal.aborted) return;
+      this.#markUnavailable(session, messageOf(cause));
+      console.warn('[Data:ais-live-vessels]', this.#error, cause);
+    }
+  }
+
+  #apply(session: Session, snapshot: VesselSnapshot): void {
+    const { records, transportStatus, stale, freshness } = snapshot;
+    const { emptyCoverage, error } = classifyAisFeedSnapshot(snapshot);
+    this.#lastAnswer = snapshot;
+
+    if (records.length > 0 || emptyCoverage) {
+      session.firstConnectPhase = 'ready';
+      this.#options.applySnapshot(snapshot);
+      this.#stale = stale || freshness !== 'current' || transportStatus === 'stale';
+      this.#error = error ?? snapshot.reason ?? null;
+      this.#lastUpdate = snapshot.observedAtMs;
+      return;
+    }
+
+    const isWindowOpen = session.firstConnectPhase === 'loading';
+    if (isWindowOpen ? !isGraceEligibleTransport(transportStatus) : isDefinitiveTransportFailure(transportStatus)) {
+      this.#markUnavailable(session, error);
+      return;
+    }
+    this.#stale = stale || this.#options.countRecords() > 0;
+    this.#error = isWindowOpen ? null : error;
+  }
+
+  #markUnavailable(session: Session, message: string | null): void {
+    session.firstConnectPhase = 'unavailable';
+    this.#error = message || 'AIS live load failed';
+    this.#stale = this.#options.countRecords() > 0;
+  }
+
+  #retryInSec(): number {
+    const { nextAttemptAt, transportStatus } = this.#lastAnswer ?? {};
+    if (!nextAttemptAt || transportStatus === 'auth-failed') return 0;
+    return Math.max(0, Math.ceil((nextAttemptAt - this.#options.now()) / 1000));
+  }
+}

@@ -1,0 +1,109 @@
+import type { LayerServices } from '../../data/layerServices.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import type { Lifetime } from '../../lib/lifetime.ts';
+import { requestWorldFocus } from '../../overlay/camera/worldFocus.ts';
+import { isClickGesture } from '../../overlay/picking/clickGesture.ts';
+import type { ContextEntity } from '../../overlay/selection/entityContext.ts';
+import { AIS_LAYER_ID, type VesselDrawing } from './vesselDrawing.ts';
+import { displayVesselName, updateSelectedVesselHud, VESSEL_CARD_PREFIX } from './vesselLabels.ts';
+import type { VesselRecord, VesselStore } from './vesselStore.ts';
+import type { VesselsSource } from './vesselsSource.ts';
+import { AIS_TRAIL_LOOK, startVesselTrail, type VesselTrail } from './vesselTrail.ts';
+
+export const AIS_LAYER_NAME = 'Live AIS Vessels';
+
+export interface VesselSelectionOptions extends Pick<LayerServices, 'context' | 'trails' | 'clicks'> {
+  viewer: GlobeViewer;
+  store: VesselStore;
+  drawing: VesselDrawing;
+  source: VesselsSource;
+  readSourceLabel(): string;
+}
+
+/** The one selected vessel, with its white arrow, card, HUD line, trail, and its record for the rest of the page. */
+export class VesselSelection {
+  readonly #options: VesselSelectionOptions;
+  #selected: { readonly record: VesselRecord; readonly trail: VesselTrail } | null = null;
+
+  constructor(options: VesselSelectionOptions) {
+    this.#options = options;
+  }
+
+  get record(): VesselRecord | null {
+    return this.#selected?.record ?? null;
+  }
+
+  /** Clicks select; the bare globe, Escape, and following something else deselect. */
+  installInteraction(lifetime: Lifetime): void {
+    const { viewer, clicks, store } = this.#options;
+    lifetime.add(
+      clicks.listenForGlobeClicks(viewer, {
+        layerId: AIS_LAYER_ID,
+        owns: (id) => store.byMmsi.has(id),
+        onClick: ({ id }) => this.selectAndFocus(id!.replace(VESSEL_CARD_PREFIX, '')),
+        onGroundClick: ({ gesture }) => isClickGesture(gesture) && this.clear(),
+      }),
+    );
+    lifetime.add(viewer.trackedEntityChanged.addEventListener(() => viewer.trackedEntity && this.clear()));
+    document.addEventListener('keydown', ({ key }) => key === 'Escape' && this.clear(), { signal: lifetime.signal });
+  }
+
+  /** Also flies to a vessel that is selected already. */
+  selectAndFocus(mmsi: string): void {
+    const { store, drawing } = this.#options;
+    const record = store.byMmsi.get(mmsi);
+    if (!record) return;
+    if (record !== this.record) this.select(record);
+    const position = drawing.getVisual(record).position.clone();
+    requestWorldFocus({ kind: 'vessel', id: mmsi, label: record.name || mmsi, position });
+  }
+
+  select(record: VesselRecord): void {
+    const { viewer, drawing, trails, source, context } = this.#options;
+    if (record !== this.record) {
+      this.clear();
+      const line = trails.createTrail(viewer, AIS_TRAIL_LOOK);
+      const trail = startVesselTrail(record, {
+        line,
+        source,
+        seaPosition: (lat, lon) => drawing.seaPosition(lat, lon),
+      });
+      this.#selected = { record, trail };
+    }
+    record.missedRefreshes = 0;
+    drawing.setSelected(record);
+    this.refresh();
+    context.selectEntityContext(record as ContextEntity);
+  }
+
+  /** After a snapshot. */
+  refresh(): void {
+    if (!this.#selected) return;
+    const { record, trail } = this.#selected;
+    const { mmsi, type, speed, course, destination } = record;
+    trail.appendFix();
+    updateSelectedVesselHud(record);
+    this.#options.context.registerEntityContext(record as ContextEntity, {
+      id: `ais-${mmsi}`,
+      layerId: AIS_LAYER_ID,
+      layerName: AIS_LAYER_NAME,
+      source: this.#options.readSourceLabel(),
+      label: displayVesselName(record),
+      latitude: record.lat,
+      longitude: record.lon,
+      properties: { mmsi, type, speedKt: speed, course, destination },
+    });
+  }
+
+  /** `evicted`: the vessel has left the feed. */
+  clear({ evicted = false } = {}): void {
+    if (!this.#selected) return;
+    const { drawing, context } = this.#options;
+    this.#selected.trail.destroy();
+    this.#selected = null;
+    drawing.setSelected(null);
+    updateSelectedVesselHud(null);
+    context.clearSelectedEntityContextForLayer(AIS_LAYER_ID, { evicted });
+    context.removeEntityContextsForLayer(AIS_LAYER_ID);
+  }
+}

@@ -1,0 +1,142 @@
+import type { DataLayer } from '../../data/dataLayer.ts';
+import type { LayerServices } from '../../data/layerServices.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { listenToScene } from '../../engine/sceneEvents.ts';
+import { clamp } from '../../lib/clamp.ts';
+import { Lifetime } from '../../lib/lifetime.ts';
+import { AisFeed } from './aisFeed.ts';
+import { readAisQueryArea } from './queryArea.ts';
+import { AIS_LAYER_ID, VesselDrawing } from './vesselDrawing.ts';
+import { createVesselQueries } from './vesselQueries.ts';
+import { AIS_LAYER_NAME, VesselSelection } from './vesselSelection.ts';
+import { VesselStore } from './vesselStore.ts';
+import { DEFAULT_VESSEL_ROWS, type VesselSnapshot, type VesselsSource } from './vesselsSource.ts';
+
+export const AIS_UPDATE_INTERVAL_MS = 60_000;
+const RENDER_HOLD = 'ais-vessels';
+const DEFAULT_MAX_LABELS = 900;
+
+type Services = 'overlay' | 'sprites' | 'focus' | 'geoid' | 'context' | 'trails' | 'clicks' | 'render';
+
+export interface AisVesselsLayerOptions extends Pick<LayerServices, Services | 'markSourcesChanged'> {
+  source: VesselsSource;
+  /** The most vessels to ask for and to hold, from 500 to 50,000. */
+  maxRows?: number;
+  /** The most cards. */
+  maxLabels?: number;
+  now?: () => number;
+}
+
+export type AisVesselsLayer = ReturnType<typeof createAisVesselsLayer>;
+
+/** Ships that report over AIS, each an arrow on the sea. */
+export function createAisVesselsLayer({
+  maxRows: rows,
+  maxLabels: labels,
+  now = Date.now,
+  ...services
+}: AisVesselsLayerOptions) {
+  const { source, render, markSourcesChanged } = services;
+  const maxRows = clamp(Math.round(rows || DEFAULT_VESSEL_ROWS), 500, 50_000);
+  const maxLabels = clamp(Math.round(labels ?? DEFAULT_MAX_LABELS), 0, maxRows);
+  const store = new VesselStore({ now });
+  const feed = new AisFeed({
+    source,
+    maxRows,
+    now,
+    applySnapshot: reconcileVessels,
+    countRecords: () => store.all.length,
+  });
+  /** From `init` to `destroy`. */
+  let parts: { drawing: VesselDrawing; selection: VesselSelection } | null = null;
+  /** All that the layer holds while it is on. */
+  let on: Lifetime | null = null;
+
+  function createParts(viewer: GlobeViewer) {
+    const onActivate = (mmsi: string): void => selection.selectAndFocus(mmsi);
+    const drawing = new VesselDrawing(viewer, { ...services, maxLabels, onActivate });
+    const readSourceLabel = () => feed.sourceLabel;
+    const selection = new VesselSelection({ ...services, viewer, store, drawing, readSourceLabel });
+    return { drawing, selection };
+  }
+
+  function reconcileVessels({ records, complete }: VesselSnapshot): void {
+    const { drawing, selection } = parts!;
+    store.reconcile(
+      records,
+      { complete, selectedRecord: selection.record, cap: maxRows },
+      {
+        add: (record) => drawing.add(record),
+        updated: (record) => drawing.update(record),
+        remove: (record) => drawing.remove(record),
+      },
+    );
+    if (selection.record && !store.byMmsi.has(selection.record.mmsi)) selection.clear({ evicted: true });
+    selection.refresh();
+    drawing.updateVisibility(true);
+    markSourcesChanged('vessels: new snapshot');
+  }
+
+  function disable(): void {
+    on?.destroy();
+    on = null;
+  }
+
+  return {
+    id: AIS_LAYER_ID,
+    name: AIS_LAYER_NAME,
+    icon: '◭',
+    get source() {
+      return feed.sourceLabel;
+    },
+    updateInterval: AIS_UPDATE_INTERVAL_MS,
+    statsRefreshInterval: 1000,
+
+    init(viewer) {
+      parts ??= createParts(viewer);
+    },
+    enable(viewer) {
+      if (on) return;
+      const { drawing, selection } = parts!;
+      on = new Lifetime();
+      on.add(feed.beginSession(() => readAisQueryArea(viewer)));
+      on.add(listenToScene(viewer.camera.moveEnd, 'vessels: area', () => feed.refreshIfMoved()));
+      on.add(listenToScene(viewer.scene.preRender, 'vessels', () => drawing.updateVisibility()));
+      render.holdContinuousRender(RENDER_HOLD);
+      on.add(() => render.releaseContinuousRender(RENDER_HOLD));
+      drawing.setVisible(true);
+      on.add(() => drawing.setVisible(false));
+      selection.installInteraction(on);
+      on.add(() => selection.clear());
+      void drawing.liftOntoGeoid(on.signal);
+    },
+    update: () => feed.loadLivePositions(),
+    /** The vessels stay, hidden, for the next time. */
+    disable,
+    destroy() {
+      disable();
+      parts?.drawing.destroy();
+      parts = null;
+      store.clear();
+      feed.reset();
+    },
+
+    getStats: () => feed.getStats(),
+    ...createVesselQueries({
+      store,
+      getVisual: (record) => parts!.drawing.getVisual(record),
+      getSelected: () => parts?.selection.record ?? null,
+      isEnabled: () => on !== null,
+    }),
+    /** Without flying there. */
+    selectById(id: string): boolean {
+      const record = on && store.byMmsi.get(id.trim());
+      if (record) parts!.selection.select(record);
+      return Boolean(record);
+    },
+    clearSelection(): true {
+      parts?.selection.clear();
+      return true;
+    },
+  } satisfies DataLayer & Record<string, unknown>;
+}
