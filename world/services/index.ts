@@ -1,10 +1,10 @@
 import type { WorldService } from '../service.ts';
 import { adsbdb } from './adsbdb.ts';
 import { adsbLol } from './adsbLol.ts';
+import { aisStream } from './aisStream.ts';
 import { dataSf, naturalEarth } from './boundarySources.ts';
 import { CAMERA_OPERATORS } from './cameras/cameraOperators.ts';
 import { plateReaders } from './cameras/plateReaders.ts';
-import { aisStream } from './aisStream.ts';
 import { celestrak } from './celestrak.ts';
 import { cesiumIon } from './cesiumIon.ts';
 import { esriImagery } from './esriImagery.ts';
