@@ -8,3 +8,8 @@ export function hasDrawnTiles(ground: Globe | Cesium3DTileset): boolean {
   };
   return (_surface?._tilesToRender ?? _selectedTiles ?? []).length > 0;
 }
+
+/** Loads every tile of the globe again. The engine never asks twice for terrain that failed, and leaves it coarse. */
+export function reloadGlobeTiles(globe: Globe): void {
+  (globe as unknown as { _surface: { invalidateAllTiles(): void } })._surface.invalidateAllTiles();
+}

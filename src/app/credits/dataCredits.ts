@@ -114,7 +114,11 @@ export function createStackCreditDisplay(viewer: GlobeViewer): StackCreditDispla
   let shownMarkup = '';
   let shownCredit: Credit | undefined;
   const show = (markup?: string | null) => {
-    const wanted = markup ?? '';
+    // Layers show this credit too, and it stays until the last of them lets go.
+    const isOsm = markup === OSM_SCREEN_CREDIT;
+    if (isOsm) showOsmCredit(viewer, show);
+    else hideOsmCredit(viewer, show);
+    const wanted = isOsm ? '' : (markup ?? '');
     const display = creditDisplay(viewer);
     if (wanted === shownMarkup || !display) return;
     try {

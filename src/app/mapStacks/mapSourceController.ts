@@ -1,5 +1,6 @@
 import { type Cesium3DTileset, ImageryLayer, type ImageryProvider } from '@cesium/engine';
 import { messageOf } from '../../../contract/messageOf.ts';
+import { reloadGlobeTiles } from '../../engine/drawnTiles.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { seemsDead } from '../../engine/tileRequests.ts';
 import { withoutQueries } from '../../lib/withoutQueries.ts';
@@ -19,6 +20,7 @@ import type { TerrainResult } from './terrainProviders.ts';
 const EMPTY_AT_MOST_MS = 300;
 const FIRST_RETURN_MS = 30_000;
 const LAST_RETURN_MS = 5 * 60_000;
+const NO_CONNECTION = 'No connection to the map servers';
 
 export interface MapSourceControllerOptions {
   registry: MapSourceRegistry;
@@ -308,7 +310,10 @@ export class MapSourceController {
       } catch (error) {
         const fallback = source.constructionFallback;
         if (this.#destroyed || !fallback || !this.isStackAvailable(fallback.id)) throw error;
-        const result = await this.#imageryOf(this.#sources.get(fallback.id)!, [...visited, id]);
+        const result = await this.#imageryOf(this.#sources.get(fallback.id)!, [...visited, id]).catch((cause) => {
+          // Two providers at once are rarely down, and the user never chose the second one.
+          throw new Error(NO_CONNECTION, { cause });
+        });
         return { ...result, fallbackMessage: fallback.message };
       }
     });
@@ -378,7 +383,12 @@ export class MapSourceController {
   /** Shows the built-in picture for a stack that cannot be had, and tries that stack again from time to time. */
   async #standIn(stack: MapStack, generation: number): Promise<void> {
     if (!(await this.#showBuiltIn(() => generation === this.#generation))) return;
-    this.#report(`${this.#lastError ?? `${stack.label} is unavailable`}; showing the built-in map`, stack);
+    // From near, the built-in map is one plain colour.
+    const message =
+      navigator.onLine === false || this.#lastError === NO_CONNECTION
+        ? `${NO_CONNECTION}; the whole-globe button shows the built-in map`
+        : `${this.#lastError ?? `${stack.label} is unavailable`}; showing the built-in map`;
+    this.#report(message, stack);
     this.#returnTimer = setTimeout(async () => {
       await this.#switchTo(stack.id, true, 'automatic');
       if (generation + 1 === this.#generation && this.#lastError === null) this.#publish('ready');
@@ -405,6 +415,8 @@ export class MapSourceController {
     const drawAnew = () => {
       this.#missedTiles = false;
       this.#base.drawAnew();
+      reloadGlobeTiles(this.#viewer.scene.globe);
+      this.#requestRender('map-stack');
     };
     window.addEventListener('online', drawAnew, { once: true, signal: this.#lifetime.signal });
   }

@@ -1,5 +1,6 @@
 import type { Cesium3DTileset } from '@cesium/engine';
 import { providerKeyRequirement } from '../../../contract/keySetupCore.ts';
+import { OSM_SCREEN_CREDIT } from '../credits/creditTexts.ts';
 import {
   createBuiltInImagery,
   createEsriImagery,
@@ -69,7 +70,7 @@ export function createMapStackRegistry({
       constructionFallback: { id: 'osm', message: 'Esri Satellite is unavailable; using OSM' },
       tileFailureFallback: { id: 'osm', threshold: 2, message: 'Esri Satellite tile requests failed; using OSM' },
     },
-    osm: { imagery: createOsmImagery, terrain },
+    osm: { imagery: createOsmImagery, terrain, credit: OSM_SCREEN_CREDIT },
   };
 
   return {

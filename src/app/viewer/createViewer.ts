@@ -4,7 +4,9 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { mendGroundHeights } from '../../engine/groundHeights.ts';
 import { mendGroundLines } from '../../engine/groundLines.ts';
 import { mendImageryRemoval } from '../../engine/imageryRemoval.ts';
+import { mendPinchZoom } from '../../engine/pinchZoom.ts';
 import { limitImageryRequests } from '../../engine/tileRequests.ts';
+import { mendWorkerLoading } from '../../engine/workerLoading.ts';
 import { applyFogRule } from './fogRule.ts';
 import './viewer.css';
 import { installPixelDensity } from './pixelDensity.ts';
@@ -53,6 +55,8 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
     mendCameraRest(scene);
     mendGroundHeights(scene);
     mendImageryRemoval(scene);
+    mendPinchZoom(scene);
+    mendWorkerLoading();
     installRenderRecovery(viewer);
     viewer.imageryLayers.layerAdded.addEventListener(({ imageryProvider, readyEvent }: ImageryLayer) => {
       if (imageryProvider) limitImageryRequests(imageryProvider);

@@ -31,10 +31,10 @@ const sky = (change: Partial<AircraftContact> = {}) => [
     callsign: 'OS87',
     longitude: 10,
     latitude: 47,
-    positionTimeMs: Date.now() - 40_000,
+    positionTimeMs: Date.now() - 6_000,
     ...change,
   }),
-  contact({ id: 'aaa222', callsign: 'OS88', longitude: 10, latitude: 48, positionTimeMs: Date.now() - 40_000 }),
+  contact({ id: 'aaa222', callsign: 'OS88', longitude: 10, latitude: 48, positionTimeMs: Date.now() - 6_000 }),
   contact({ id: 'bbb333', longitude: -170, latitude: -47 }),
 ];
 
@@ -161,7 +161,7 @@ test('a followed aircraft flies where it was, with its trail behind it and never
   await vi.waitFor(() => expect(trailLength()).toBeGreaterThan(30), 10_000);
   expect(trailLength()).toBeLessThan(60);
   for (let step = 0; step < 16; step++) {
-    nowMs += 5_000;
+    nowMs += 1_000;
     await frames();
   }
   const { position } = layer.getTrackedSubject()!;

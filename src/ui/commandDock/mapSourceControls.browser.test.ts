@@ -57,6 +57,7 @@ test('offers the known maps in their order, and says why one is not to be had', 
   expect(chips().map(({ textContent }) => textContent)).toEqual(['Google 3D', 'BingION', 'OSM']);
   chips()[1]!.click();
   expect(controller.waiting).toHaveLength(0);
+  expect(document.getElementById('map-stack-note')!.textContent).toContain('Needs CESIUM_ION_TOKEN');
   expect(chips()[1]).toMatchObject({ ariaDisabled: 'true', ariaLabel: 'Bing unavailable: Needs CESIUM_ION_TOKEN' });
 });
 

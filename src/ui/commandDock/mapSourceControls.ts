@@ -98,7 +98,11 @@ export function createMapSourceControls({
   }
 
   function choose({ target }: Event): void {
-    const chip = (target as Element).closest<HTMLElement>('.map-stack-chip:not(.unavailable)');
+    const chip = (target as Element).closest<HTMLElement>('.map-stack-chip');
+    if (chip?.classList.contains('unavailable')) {
+      if (note) note.textContent = chip.ariaLabel; // a finger sees no tooltip
+      return;
+    }
     // A failure has been reported by then.
     if (chip?.dataset.stackId) select(chip.dataset.stackId).catch(() => {});
   }

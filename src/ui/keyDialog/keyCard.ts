@@ -6,7 +6,13 @@ import type { KeyDescription } from './keyCatalogue.ts';
 type ResultState = 'loading' | 'ok' | 'err' | 'warn';
 
 /** Shows one provider key: what it is for, a field to change it, a test, and how to get one. Stores nothing. */
-export function buildKeyCard(keyName: KeyName, entry: KeyDescription, keyStore: KeyStore): HTMLElement {
+export function buildKeyCard(
+  keyName: KeyName,
+  entry: KeyDescription,
+  keyStore: KeyStore,
+  serverKeys: Promise<readonly string[]>,
+): HTMLElement {
+  let isOnServer = false;
   const badge = element('span');
   const input = element('input', {
     id: `input-${keyName}`,
@@ -28,6 +34,10 @@ export function buildKeyCard(keyName: KeyName, entry: KeyDescription, keyStore: 
 
   input.addEventListener('input', showEdit);
   changeTo(keyStore.getKey(keyName));
+  void serverKeys.then((names) => {
+    isOnServer = names.includes(keyName);
+    showBadge();
+  });
 
   return element(
     'section',
@@ -63,10 +73,14 @@ export function buildKeyCard(keyName: KeyName, entry: KeyDescription, keyStore: 
     showEdit();
   }
 
-  function showEdit(): void {
+  function showBadge(): void {
     const isSet = input.value.trim() !== '';
-    badge.className = isSet ? 'badge-configured' : 'badge-fallback';
-    badge.textContent = isSet ? '● CONFIGURED' : '○ KEYLESS FALLBACK';
+    badge.className = isSet || isOnServer ? 'badge-configured' : 'badge-fallback';
+    badge.textContent = isSet ? '● CONFIGURED' : isOnServer ? '● CONFIGURED ON THE SERVER' : '○ KEYLESS FALLBACK';
+  }
+
+  function showEdit(): void {
+    showBadge();
     result.hidden = true; // it spoke of another key
   }
 

@@ -28,7 +28,7 @@ beforeAll(() => {
   find('#key-setup-chip').addEventListener('click', settingsOpened);
   window.addEventListener('zlm:keys-updated', ({ detail }) => heard(detail.changedKeys));
   const mapStacks = { getState: () => map as MapStackState, subscribe: () => () => {} };
-  dialog = createKeyDialog({ keyStore, mapStacks, reload });
+  dialog = createKeyDialog({ keyStore, mapStacks, reload, readServerKeys: async () => ['LL2_API_TOKEN'] });
   dialog.buildKeyConfigModal();
   dialog.buildKeyConfigModal();
 });
@@ -48,6 +48,11 @@ afterEach(() => {
 });
 
 describe('the dialog', () => {
+  test('knows of a key that only the server holds', async () => {
+    await expect.poll(() => badge('LL2_API_TOKEN')).toBe('● CONFIGURED ON THE SERVER');
+    expect(badge('TOMTOM_API_KEY')).toBe('○ KEYLESS FALLBACK');
+  });
+
   test('closes by Escape, button and a click beside it, and forgets what was typed', async () => {
     expect(document.querySelectorAll('.zlm-config-backdrop')).toHaveLength(1);
     await userEvent.fill(input('TOMTOM_API_KEY'), 'typed');
@@ -166,6 +171,13 @@ describe('saving', () => {
     expect([GoogleMaps.defaultApiKey, window.__GOOGLE_MAPS_API_KEY__]).toEqual([undefined, undefined]);
     expect(keyStore.hasKey('GOOGLE_MAPS_API_KEY')).toBe(false);
     expect(reload).toHaveBeenCalledOnce();
+  });
+
+  test('a corrected Google key leaves the keyless map too', async () => {
+    keyStore.setKey('GOOGLE_MAPS_API_KEY', 'wrong');
+    history.replaceState(null, '', '#lat=1&map=esri-imagery');
+    await save({ GOOGLE_MAPS_API_KEY: 'right' });
+    expect(location.hash).toBe('#lat=1');
   });
 
   test('keys that take more than saving say so', async () => {

@@ -1,4 +1,5 @@
 import { GoogleMaps, Ion } from '@cesium/engine';
+import type { SetupStatus } from '../../../contract/keySetupCore.ts';
 import { version } from '../../../package.json';
 import { dropKeylessMapFromHash } from '../../app/keys/keylessMap.ts';
 import { KEY_NAMES, type KeyName, type KeyStore } from '../../app/keys/keyStore.ts';
@@ -26,6 +27,8 @@ export interface KeyDialogOptions {
   /** Tells what really draws the globe: a key alone draws nothing. */
   mapStacks: { getState(): MapStackState; subscribe(listener: () => void): () => void };
   reload?: () => void;
+  /** Names the keys that the server holds. */
+  readServerKeys?: () => Promise<readonly string[]>;
 }
 
 export interface KeyDialog {
@@ -40,6 +43,7 @@ export function createKeyDialog({
   keyStore,
   mapStacks,
   reload = () => location.reload(),
+  readServerKeys = fetchServerKeys,
 }: KeyDialogOptions): KeyDialog {
   const backdrop = document.createRange().createContextualFragment(markup).firstElementChild as HTMLElement;
   const part = <Type extends HTMLElement>(selector: string) => backdrop.querySelector<Type>(selector)!;
@@ -76,8 +80,9 @@ export function createKeyDialog({
 
   function renderKeyCards(): void {
     const names = Object.keys(KEY_CATALOGUE) as (keyof typeof KEY_CATALOGUE)[];
+    const serverKeys = readServerKeys();
     part('#zlm-config-body').replaceChildren(
-      ...names.map((keyName) => buildKeyCard(keyName, KEY_CATALOGUE[keyName], keyStore)),
+      ...names.map((keyName) => buildKeyCard(keyName, KEY_CATALOGUE[keyName], keyStore, serverKeys)),
     );
   }
 
@@ -92,7 +97,6 @@ export function createKeyDialog({
   }
 
   function saveKeyConfig(): void {
-    const hadGoogleKey = keyStore.hasKey(KEY_NAMES.GOOGLE_MAPS);
     const edited = Object.values(KEY_NAMES).flatMap((keyName) => {
       const value = part<HTMLInputElement>(`#input-${keyName}`)?.value.trim();
       return value === undefined || value === keyStore.getKey(keyName) ? [] : [{ keyName, value }];
@@ -113,7 +117,7 @@ export function createKeyDialog({
     if (!asksForReload) {
       alert(text);
     } else if (confirm(text)) {
-      if (!hadGoogleKey && added.includes(KEY_NAMES.GOOGLE_MAPS)) dropKeylessMapFromHash();
+      if (added.includes(KEY_NAMES.GOOGLE_MAPS)) dropKeylessMapFromHash();
       reload();
       return;
     }
@@ -140,6 +144,16 @@ export function createKeyDialog({
   }
 
   return { buildKeyConfigModal, openKeyConfigModal, closeKeyConfigModal };
+}
+
+/** None where the server won't tell, as on other machines. */
+async function fetchServerKeys(): Promise<string[]> {
+  try {
+    const { keys }: SetupStatus = await (await fetch('/api/setup/status')).json();
+    return keys.flatMap(({ set, envVars }) => (set ? envVars : []));
+  } catch {
+    return [];
+  }
 }
 
 function handToEngine(keyName: KeyName, key: string): void {

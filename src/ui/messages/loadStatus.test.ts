@@ -35,6 +35,11 @@ const idle = (id: string, stats = {}): Layer => ({ id, stats: { count: 0, ...sta
 const loading = (id: string, stats = {}): Layer => idle(id, { loading: true, ...stats });
 const disabling = (id: string): Layer => ({ ...loading(id), lifecycleState: 'disabling' });
 
+test('the first good refresh after an outage is no failure', () => {
+  lineAt(0, [loading('Flights', { error: 'refused' })]);
+  expect(lineAt(500, [idle('Flights')])).toBe('complete: LOAD COMPLETE');
+});
+
 test('a short load is told only when it fails', () => {
   expect(lineAt(0, [loading('Flights')])).toBeNull();
   expect(lineAt(100, [idle('Flights')])).toBeNull();

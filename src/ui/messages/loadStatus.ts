@@ -111,7 +111,8 @@ export function stepLoadBatch(
 
   const ids = [...new Set([...(running?.ids ?? []), ...active.map(({ id }) => id)])];
   const eventOutcome = event && ids.includes(event.layerId) ? outcomeOf(event) : null;
-  const isFailing = layers.some((layer) => layer.isFailing && ids.includes(layer.id));
+  // While a layer loads, its error is still that of the attempt before.
+  const isFailing = layers.some((layer) => layer.isFailing && !layer.isLoading && ids.includes(layer.id));
   const outcome = worstOutcome(running?.outcome ?? null, isFailing ? 'error' : null, eventOutcome);
   const failedIds = [...(running?.failedIds ?? []), ...(eventOutcome === 'error' ? [event!.layerId] : [])];
   const soFar = { startedAt: running?.startedAt ?? now, ids, outcome, failedIds };

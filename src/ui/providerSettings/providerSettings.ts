@@ -71,7 +71,6 @@ function bindPanel(
   const firstText = statusLine.textContent;
   const cloudVoiceAuth = createCloudVoiceAuth({ request, say, signal });
   const focusTrap = createFocusTrap({ root: panel, isActive: () => isOpen && isTopmost(panel), onEscape: close });
-  let hasGoogleMaps = false;
   let isOpen = false;
   let isSaving = false;
   let stopHiding = () => {};
@@ -114,7 +113,6 @@ function bindPanel(
   function render(status: SetupStatus): void {
     if (signal.aborted) return;
     const { keys, setCount = 0, total = 0 } = status;
-    hasGoogleMaps = keys.some(({ id, set }) => id === 'google-maps' && set);
     const label = projectKeysLabel(total - setCount);
     (chip.querySelector('[data-key-setup-chip-label]') ?? chip).textContent = label;
     chip.title = chip.ariaLabel = `Project keys: ${label}`;
@@ -157,7 +155,7 @@ function bindPanel(
   }
 
   function showSaved({ status, saved }: SaveAnswer, verb: string): void {
-    if (!hasGoogleMaps && saved?.includes('GOOGLE_MAPS_API_KEY')) keepKeylessMapOutOfHash(signal);
+    if (saved?.includes('GOOGLE_MAPS_API_KEY')) keepKeylessMapOutOfHash(signal);
     render(status);
     const place = status.store === 'pinokio-environment' ? 'your app configuration' : 'your local .env';
     say(`${verb} ${place}. Restarting — this page reloads itself.`);

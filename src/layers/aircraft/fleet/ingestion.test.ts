@@ -35,7 +35,7 @@ test('leaves a feed alone that asked for it, and says why', async () => {
   const { update, time, source, stats, setSourceLabel } = feedOf(() => Promise.reject(limited));
   await update(null);
   expect(stats()).toMatchObject({ error: 'OpenSky rate limited', status: 429, retryInSec: 45, stale: true });
-  expect(setSourceLabel).toHaveBeenLastCalledWith('X');
+  expect(setSourceLabel, 'the row goes on naming the provider').not.toHaveBeenCalled();
   time.nowMs += 10_000;
   await update(null);
   expect(source.getSnapshot).toHaveBeenCalledOnce();

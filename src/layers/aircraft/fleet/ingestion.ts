@@ -80,9 +80,6 @@ export function createIngestion({ state, getQuery, applySnapshot, setSourceLabel
     feed.retryAt = now() + (known?.retryAfterMs ?? FAILURE_BACKOFF_MS);
     feed.lastStatus = known?.status ?? null;
     feed.lastError = known?.message ?? 'Live data unavailable';
-    if (!known?.source) return;
-    feed.lastSource = known.source;
-    setSourceLabel(known.source);
   }
 
   return Object.freeze({

@@ -21,7 +21,7 @@ const STALE_AFTER_MS = 120_000;
 /** Civil aircraft: around a place, or of the whole world. */
 export function createFlightsSource({ fetchImpl = defaultFetch, now = Date.now }: AircraftSourceOptions = {}) {
   return {
-    label: LABEL,
+    label: 'OpenSky Network',
 
     async getSnapshot({ latitude, longitude }, options) {
       const isPlace = Number.isFinite(latitude) && Number.isFinite(longitude);

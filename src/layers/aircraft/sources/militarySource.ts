@@ -22,7 +22,7 @@ export function createMilitarySource({ fetchImpl = defaultFetch, now = Date.now 
   }
 
   return {
-    label: LABEL,
+    label: AIRCRAFT_AGGREGATOR,
 
     async getSnapshot(_query, options) {
       const { response, payload } = await ask('/api/military', options);
