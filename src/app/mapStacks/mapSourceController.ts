@@ -1,6 +1,5 @@
 import { type Cesium3DTileset, ImageryLayer, type ImageryProvider } from '@cesium/engine';
 import { messageOf } from '../../../contract/messageOf.ts';
-import { reloadGlobeTiles } from '../../engine/drawnTiles.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { seemsDead } from '../../engine/tileRequests.ts';
 import { withoutQueries } from '../../lib/withoutQueries.ts';
@@ -415,7 +414,6 @@ export class MapSourceController {
     const drawAnew = () => {
       this.#missedTiles = false;
       this.#base.drawAnew();
-      reloadGlobeTiles(this.#viewer.scene.globe);
       this.#requestRender('map-stack');
     };
     window.addEventListener('online', drawAnew, { once: true, signal: this.#lifetime.signal });

@@ -79,8 +79,11 @@ test('a click follows an aircraft, tells the page who it is, and Escape lets it 
   layer.trackById(' AAA111 ', { origin: 'voice' });
   await tell(sky({ callsign: 'OS87', baroAltitudeM: 3_000, positionTimeMs: Date.now() }));
   expect(card()).toMatchObject({ title: 'OS87', details: ['FL328 · 486 kts'] });
-  nowMs += 200_000; // by then it is shown where it was so low
-  await frames(2);
+  // Later it is shown where it was so low. One long step would be taken for a device that slept.
+  for (let step = 0; step < 20; step++) {
+    nowMs += 9_000;
+    await frames();
+  }
   expect(card()?.details).toEqual(['9843 ft · 486 kts']);
   const range = Cartesian3.distance(viewer.camera.positionWC, layer.getTrackedSubject()!.position);
   expect(range).toBeLessThan(15_000);
