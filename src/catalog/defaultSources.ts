@@ -1,3 +1,4 @@
+import { createMapTileClient } from '../app/vectorTiles/mapTileClient.ts';
 import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
 import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
 import { createEarthquakeSource } from '../layers/earthquakes/earthquakeSource.ts';
@@ -5,11 +6,14 @@ import { createVesselsSource } from '../layers/vessels/vesselsSource.ts';
 
 /** The page's own client for every feed, by source key. A new feed is one line here. */
 function createOwnSources() {
+  /** Roads and military land come in the same tiles. */
+  const mapTiles = createMapTileClient();
   return {
     flights: createFlightsSource(),
     military: createMilitarySource(),
     vessels: createVesselsSource(),
     earthquakes: createEarthquakeSource(),
+    mapTiles,
   };
 }
 

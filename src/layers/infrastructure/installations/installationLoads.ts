@@ -1,0 +1,159 @@
+import { messageOf } from '../../../../contract/messageOf.ts';
+import { isFeatureSourceUnavailable } from '../../../app/serverClient/featureOutcome.ts';
+import { type InstallationRecord, installationWithinViewport, mergeNamedPoints } from './installationRecord.ts';
+import { type InstallationsSource, isWideBox, type MappedSites } from './installationsSource.ts';
+import type { Coverage, LoadArea } from './loadArea.ts';
+import { placeCandidates, searchCircleOf } from './placeCandidates.ts';
+
+const INSTALLATION_LOAD_DEBOUNCE_MS = 180;
+const FIRST_RETRY_MS = 30_000;
+const MAX_RETRY_MS = 240_000;
+const SEARCH_FAILED = 'Google Places search unavailable; showing mapped sites';
+
+const REASONS: Readonly<Record<string, string>> = {
+  rate_limited: 'Overpass rate-limited',
+  timeout: 'Overpass timed out',
+  query_failed: 'Overpass could not complete the query',
+  tiles_unavailable: 'Map tiles temporarily unavailable',
+  names_unavailable: 'Mapped names temporarily unavailable',
+};
+
+export interface InstallationState {
+  records: readonly InstallationRecord[];
+  status: 'idle' | 'loading' | 'zoom-in' | 'ready' | 'stale' | 'empty' | 'unavailable';
+  /** A failure, or a note on the answer. */
+  error: string | null;
+  failureReason: string | null;
+  /** Milliseconds since 1970; 0 when no retry waits. */
+  retryAt: number;
+  lastUpdate: number | null;
+  coverage: Coverage;
+  /** The answer that the records come from. */
+  answer: MappedSites | null;
+  hasSearchFailed: boolean;
+}
+
+export interface InstallationLoadsOptions {
+  source: InstallationsSource;
+  /** Null while the camera sees no ground. */
+  getArea(): LoadArea | null;
+  /** The records have changed, and should be drawn. */
+  onRecords(): void;
+  /** May hold a result back for a moment, until the ground under it is known. */
+  prepare?(records: readonly InstallationRecord[]): Promise<unknown>;
+}
+
+/** When the sites are loaded, what is kept of each answer, and when a failed load is tried again. */
+export function createInstallationLoads({ source, getArea, onRecords, prepare }: InstallationLoadsOptions) {
+  const state: InstallationState = {
+    records: [],
+    status: 'idle',
+    error: null,
+    failureReason: null,
+    retryAt: 0,
+    lastUpdate: null,
+    coverage: { kind: 'viewport' },
+    answer: null,
+    hasSearchFailed: false,
+  };
+  let running: AbortController | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let retryDelayMs = 0;
+  let scheduledKey = '';
+
+  function interrupt(): void {
+    running?.abort();
+    clearTimeout(timer);
+    state.retryAt = 0;
+  }
+
+  async function load({ withSearch = false } = {}): Promise<void> {
+    interrupt();
+    const area = getArea();
+    if (!area) {
+      retryDelayMs = 0;
+      Object.assign(state, { status: 'zoom-in', error: null });
+      return;
+    }
+    running = new AbortController();
+    const { signal } = running;
+    const { box } = area;
+    Object.assign(state, { status: 'loading', error: null, hasSearchFailed: false });
+    try {
+      let answer = await source.getMappedSites(box, { signal });
+      if (answer.saturated && !answer.tileSource) answer = await source.getMappedSites(box, { exact: true, signal });
+      const inView = ({ wide, records }: MappedSites) =>
+        wide ? records : records.filter((record) => installationWithinViewport(record, box));
+      const mapped = inView(answer);
+      const search = withSearch ? await source.searchNearby(searchCircleOf(box), { signal }).catch(() => null) : { places: [] };
+      const found = placeCandidates(search?.places ?? [], mapped);
+      await prepare?.([...mapped, ...found]);
+      if (signal.aborted) return;
+      state.hasSearchFailed = search === null;
+      apply(area, answer, [...mapped, ...found]);
+      void answer.enrichment?.then((named) => named && !signal.aborted && apply(area, named, [...inView(named), ...found]));
+    } catch (error) {
+      if (!signal.aborted) fail(error);
+    }
+  }
+
+  function apply({ box, coverage }: LoadArea, answer: MappedSites, list: readonly InstallationRecord[]): void {
+    const records = answer.wide ? list : mergeNamedPoints(state.records, list, box);
+    const isStale = answer.status === 'stale';
+    const notes = [
+      isStale && `Serving cached mapped context · ${records[0]?.retrievedAt ?? 'date unknown'}`,
+      answer.saturated && 'Too many mapped sites in view to list them all',
+      state.hasSearchFailed && SEARCH_FAILED,
+    ];
+    retryDelayMs = 0;
+    Object.assign(state, { records, answer, coverage, lastUpdate: Date.now(), failureReason: null });
+    state.status = records.length === 0 ? 'empty' : isStale ? 'stale' : 'ready';
+    state.error = notes.find(Boolean) || null;
+    onRecords();
+  }
+
+  function fail(error: unknown): void {
+    const { failureReason = 'unavailable', retryAfterMs = 0 } = error as { failureReason?: string; retryAfterMs?: number };
+    Object.assign(state, { status: 'unavailable', failureReason, error: messageOf(error) || 'Installation context unavailable' });
+    if (isFeatureSourceUnavailable(error)) return;
+    retryDelayMs = Math.max(retryAfterMs, retryDelayMs > 0 ? Math.min(2 * retryDelayMs, MAX_RETRY_MS) : FIRST_RETRY_MS);
+    state.retryAt = Date.now() + retryDelayMs;
+    timer = setTimeout(load, retryDelayMs);
+  }
+
+  return {
+    state: state as Readonly<InstallationState>,
+    load,
+    /** Loads in a moment, unless the same was asked for last time. A wide view can turn while its box stays. */
+    schedule(pose: string): void {
+      const { box, coverage } = getArea() ?? {};
+      const sides = box ? Object.values(box).map((side) => side.toFixed(6)) : 'wide';
+      const key = `${coverage?.kind}:${sides}:${box && isWideBox(box) ? pose : ''}`;
+      if (key === scheduledKey && !state.error) return;
+      scheduledKey = key;
+      interrupt();
+      timer = setTimeout(load, INSTALLATION_LOAD_DEBOUNCE_MS);
+    },
+    /** The records stay for the next time. */
+    stop(): void {
+      interrupt();
+      retryDelayMs = 0;
+      scheduledKey = '';
+      Object.assign(state, { status: 'idle', error: null, failureReason: null, coverage: { kind: 'viewport' } });
+    },
+  };
+}
+
+export function installationStatusMessage(state: Readonly<InstallationState>, count: number, now = Date.now()): string {
+  const { status, retryAt, failureReason, coverage } = state;
+  const reason = REASONS[failureReason ?? ''] ?? 'Overpass temporarily unavailable';
+  if (status === 'loading') return failureReason ? 'Retrying mapped sites…' : 'Fetching mapped sites…';
+  if (retryAt > 0) return `${reason} — ${retryAt > now ? `retrying in ${Math.ceil((retryAt - now) / 1_000)}s` : 'retry pending'}`;
+  if (status === 'unavailable') return reason;
+  if (status === 'zoom-in') return 'Zoom in to search mapped installations';
+  if (status === 'idle') return 'Mapped sites not loaded';
+  if (state.hasSearchFailed) return SEARCH_FAILED;
+  if (state.answer?.status === 'stale') return 'Showing cached mapped sites';
+  const where = coverage.kind === 'subject' ? `within ${Math.round(coverage.radiusM / 1_000)} km of the contact` : 'in view';
+  return `${count || 'No'} mapped ${count === 1 ? 'site' : 'sites'} ${where}`;
+}

@@ -1,0 +1,82 @@
+import * as v from 'valibot';
+import type { LonLat } from '../../../../contract/geo.ts';
+import type { InstallationRecord } from './installationRecord.ts';
+
+const MAX_FOOTPRINT_POINTS = 400;
+
+const MILITARY_TAG_CLASSES: Readonly<Record<string, string>> = {
+  airfield: 'airfield',
+  naval_base: 'naval_base',
+  range: 'range',
+  barracks: 'military_land',
+  base: 'military_land',
+};
+
+const INSTALLATION_CLASS_NAMES: Readonly<Record<string, string>> = {
+  airfield: 'Military airfield',
+  naval_base: 'Naval base',
+  range: 'Firing range',
+  military_land: 'Military land',
+};
+
+const within = (limit: number) => v.pipe(v.number(), v.minValue(-limit), v.maxValue(limit));
+const Point = v.object({ lat: within(90), lon: within(180) });
+const Box = v.object({ minlat: within(90), minlon: within(180), maxlat: within(90), maxlon: within(180) });
+const Outline = v.pipe(v.array(Point), v.minLength(3), v.maxLength(MAX_FOOTPRINT_POINTS));
+const Element = v.looseObject({
+  type: v.picklist(['node', 'way', 'relation']),
+  id: v.pipe(v.number(), v.safeInteger()),
+  tags: v.record(v.string(), v.string()),
+});
+
+export const InstallationsAnswer = v.object({
+  elements: v.array(v.unknown()),
+  status: v.optional(v.string(), 'ready'),
+  retrievedAt: v.optional(v.string(), () => new Date().toISOString()),
+  saturated: v.optional(v.boolean()),
+  elementCap: v.optional(v.number()),
+});
+type Answer = v.InferOutput<typeof InstallationsAnswer>;
+
+export function installationResponseSaturated({ saturated, elementCap = 0, elements }: Answer): boolean {
+  return saturated ?? (elementCap > 0 && elements.length >= elementCap);
+}
+
+export function parseOverpassInstallations({ elements, retrievedAt }: Answer) {
+  const records = new Map<string, InstallationRecord>();
+  for (const element of elements) {
+    if (!v.is(Element, element)) continue;
+    const { type, tags, geometry } = element;
+    const id = `osm:${type}:${element.id}`;
+    const tagged = tags.military?.toLowerCase() ?? '';
+    const landuse = tags.landuse === 'military' ? 'military_land' : null;
+    const klass = Object.hasOwn(MILITARY_TAG_CLASSES, tagged) ? MILITARY_TAG_CLASSES[tagged]! : landuse;
+    const place = overpassElementPosition(element);
+    if (!klass || !place || records.has(id)) continue;
+    records.set(id, {
+      id,
+      kind: 'installation',
+      osmType: type,
+      osmKey: `${type[0]}${element.id}`,
+      class: klass,
+      name: (tags.name || tags['name:en'])?.trim() || INSTALLATION_CLASS_NAMES[klass]!,
+      latitude: place.lat,
+      longitude: place.lon,
+      footprint: v.is(Outline, geometry) ? geometry.map(({ lon, lat }): LonLat => [lon, lat]) : null,
+      sources: [{ name: 'OpenStreetMap', id: `${type}/${element.id}`, retrievedAt }],
+      validation: 'unreviewed',
+      retrievedAt,
+    });
+  }
+  return { records: [...records.values()], droppedCount: elements.length - records.size };
+}
+
+function overpassElementPosition(element: Record<string, unknown>): v.InferOutput<typeof Point> | null {
+  const { center, bounds } = element;
+  if (v.is(Point, element)) return element;
+  if (v.is(Point, center)) return center;
+  if (!v.is(Box, bounds)) return null;
+  const { minlat, minlon, maxlat, maxlon } = bounds;
+  const isSound = [maxlat - minlat, maxlon - minlon].every((span) => span >= 0 && span <= 10);
+  return isSound ? { lat: (minlat + maxlat) / 2, lon: (minlon + maxlon) / 2 } : null;
+}
