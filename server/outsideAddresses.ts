@@ -32,6 +32,11 @@ export const OUTSIDE_ADDRESSES = {
     url: 'https://raw.githubusercontent.com/nvkelso/natural-earth-vector/master/geojson',
     title: 'Natural Earth',
   },
+  submarineCables: {
+    setting: 'ZLM_SUBMARINE_CABLES_URL',
+    url: 'https://www.submarinecablemap.com/api/v3',
+    title: 'TeleGeography',
+  },
   dataSf: { setting: 'ZLM_DATA_SF_URL', url: 'https://data.sfgov.org/resource', title: 'DataSF' },
   nominatim: {
     setting: 'ZLM_NOMINATIM_URL',

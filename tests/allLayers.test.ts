@@ -12,12 +12,13 @@ let page: Page;
 const asked: string[] = [];
 
 beforeAll(async () => {
-  journey = await startJourney();
+  journey = await startJourney({ ZLM_FETCH_PACKS: 'on' });
   ({ page } = await journey.open('/#v=2&lat=30&lon=-60&alt=15000000&pitch=-90', {
     viewport: { width: 560, height: 420 },
   }));
   page.on('request', (request) => asked.push(request.url()));
   await untilReady(page);
+  await expect.poll(async () => (await fetch(`${journey.url}/packs/dams.geojsonl`)).status, PATIENCE).toBe(200);
   // Lets a test skip the time for which a layer leaves a failed feed alone.
   await page.evaluate('{ const now = Date.now; globalThis.skippedMs = 0; Date.now = () => now() + skippedMs; }');
 });

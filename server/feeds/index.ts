@@ -8,6 +8,7 @@ import { googlePlaces } from './googlePlaces.ts';
 import { hudSummary } from './hudSummary.ts';
 import { launches } from './launches.ts';
 import { military } from './military.ts';
+import { militaryInstallations } from './militaryInstallations.ts';
 import { weatherEffects } from './openMeteo.ts';
 import { overpass } from './overpass.ts';
 import { regionalBrief } from './regionalBrief.ts';
@@ -20,6 +21,7 @@ import { voiceSignIn } from './voiceSignIn.ts';
 /** Every feed of the server, one line each. */
 export const FEEDS: readonly Feed[] = [
   overpass,
+  militaryInstallations,
   terrainHeights,
   weatherEffects,
   regionalBrief,

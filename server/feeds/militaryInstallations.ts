@@ -24,7 +24,10 @@ export const militaryInstallations: Feed = (services) => [
       const box = readBox(searchParams);
       const isExact = searchParams.get('exact') === '1';
       const elementCap = isExact ? EXACT_CAP : WIDE_CAP;
-      const { value, fetchedAt, stale } = await askOverpass(services, queryFor(isExact ? box : widen(box), elementCap)).catch(explain);
+      const { value, fetchedAt, stale } = await askOverpass(
+        services,
+        queryFor(isExact ? box : widen(box), elementCap),
+      ).catch(explain);
       return Response.json({
         elements: value.elements.map(slim),
         status: stale ? 'stale' : 'ready',
@@ -72,5 +75,8 @@ function explain(error: unknown): never {
   const isSlow = error.fault === 'timeout' || error.status === 504;
   const reason = isSlow ? 'timeout' : error.fault === 'refused' ? 'rate_limited' : 'query_failed';
   const details = { reason, retryable: true, retryAfterMs: error.retryAfterMs ?? PAUSE_MS };
-  throw new HttpError({ timeout: 504, rate_limited: 429, query_failed: 502 }[reason], error.message, { details, cause: error });
+  throw new HttpError({ timeout: 504, rate_limited: 429, query_failed: 502 }[reason], error.message, {
+    details,
+    cause: error,
+  });
 }

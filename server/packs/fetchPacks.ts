@@ -14,6 +14,8 @@ export interface OutsidePack {
   readonly title: string;
   /** A further path at which it is served. */
   readonly address?: string;
+  /** Fetched only by `npm run packs -- <this>`. */
+  readonly onRequest?: string;
   /** The file's content. Throws when the source doesn't hold what it should. Heavy work belongs in a worker. */
   make(services: FeedServices): Promise<string | Uint8Array>;
 }
@@ -26,7 +28,7 @@ export async function fetchMissingPacks(
 ): Promise<void> {
   const { settings, log, signal } = services;
   if (/^(off|no|false|0)$/i.test(settings.option('ZLM_FETCH_PACKS') ?? '')) return;
-  const missing = () => packs.filter(({ file }) => !existsSync(join(fetchedPacksFolder(settings), file)));
+  const missing = () => packs.filter(({ file, onRequest }) => !onRequest && !existsSync(join(fetchedPacksFolder(settings), file)));
   while (!signal.aborted) {
     for (const pack of missing()) {
       await fetchPack(pack, services).catch((error) => {

@@ -1,3 +1,4 @@
+import { CABLE_PACKS, damsPack, datacentersPack, militaryNamesPack } from './infrastructurePacks.ts';
 import { marinePack, regionsPack, sanFranciscoPack } from './boundaryPacks.ts';
 import type { OutsidePack } from './fetchPacks.ts';
 
@@ -7,4 +8,8 @@ export const OUTSIDE_PACKS: readonly OutsidePack[] = [
   marinePack,
   regionsPack,
   sanFranciscoPack,
+  datacentersPack,
+  damsPack,
+  militaryNamesPack,
+  ...CABLE_PACKS,
 ];

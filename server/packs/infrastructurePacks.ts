@@ -46,6 +46,7 @@ function cablePack(name: string, title: string, address: string): OutsidePack {
     file,
     title,
     address,
+    onRequest: 'cables',
     async make(services) {
       const bytes = await download(services, services.settings.addresses.submarineCables, `/${name}/${file}`);
       if (!(JSON.parse(new TextDecoder().decode(bytes)).features?.length > 0)) throw new Error('The source holds no features.');

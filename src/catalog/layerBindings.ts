@@ -3,6 +3,10 @@ import type { LayerServices } from '../data/layerServices.ts';
 import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
 import type { MilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
 import { createEarthquakesLayer } from '../layers/earthquakes/earthquakesLayer.ts';
+import { createGlobalContextLayer } from '../layers/globalContext/globalContextLayer.ts';
+import { createCablesLayer } from '../layers/infrastructure/cables/cablesLayer.ts';
+import { createInstallationsLayer } from '../layers/infrastructure/installations/installationsLayer.ts';
+import { createLocalGeoJsonLinesLayer } from '../layers/infrastructure/sites/siteLayers.ts';
 import { createAisVesselsLayer } from '../layers/vessels/vesselsLayer.ts';
 import type { AppSources } from './defaultSources.ts';
 
@@ -29,4 +33,11 @@ export const LAYER_BINDINGS: LayerBindings = {
   flights: (input) => createFlightsLayer({ ...input, source: input.sources.flights }),
   'ais-live-vessels': (input) => createAisVesselsLayer({ ...input, source: input.sources.vessels }),
   earthquakes: (input) => createEarthquakesLayer({ ...input, source: input.sources.earthquakes }),
+  'military-installations': (input) => createInstallationsLayer({ ...input, source: input.sources.installations }),
+  'military-awareness': (input) => createGlobalContextLayer(input),
+  'local-datacenters': (input) =>
+    createLocalGeoJsonLinesLayer('local-datacenters', { ...input, source: input.sources.infrastructure }),
+  'local-dams': (input) =>
+    createLocalGeoJsonLinesLayer('local-dams', { ...input, source: input.sources.infrastructure }),
+  'telegeography-submarine-cables': (input) => createCablesLayer({ ...input, source: input.sources.cables }),
 };

@@ -9,12 +9,21 @@ export function landmarks(): MapElement[] {
     .slice(0, 1_200)
     .flatMap((town, rank): MapElement[] => {
       const spot = (course: number, distanceM: number) => spotAt(town, course + rank * 47, distanceM);
-      const datacenter = { telecom: 'data_center', operator: 'Northwind Hosting', ...(rank % 4 > 0 && { name: `${town.name} DC1` }) };
+      const datacenter = {
+        telecom: 'data_center',
+        operator: 'Northwind Hosting',
+        ...(rank % 4 > 0 && { name: `${town.name} DC1` }),
+      };
       const dam = { waterway: 'dam', name: `${town.name} Dam`, wikidata: `Q${rank}`, river: `${town.name} River` };
       return [
         { type: 'node', id: 1 + rank, tags: datacenter, points: [spot(0, 2_500)] },
         { type: 'way', id: 5_001 + rank, tags: dam, points: [spot(180, 14_000), spot(181, 14_000)] },
       ];
     });
-  return [...allAirports().filter(({ kind }) => kind === 'base').map(aerodromeOf), ...nearTowns];
+  return [
+    ...allAirports()
+      .filter(({ kind }) => kind === 'base')
+      .map(aerodromeOf),
+    ...nearTowns,
+  ];
 }

@@ -71,7 +71,7 @@ function cityOf({ name, country, population, lat, lon, x, y, reach }: Place): Ma
   return { type: 'relation', id: idAt({ lat, lon }) % 100_000_007, tags, points };
 }
 
-function aerodromeOf({ lat, lon, name, icao, kind }: ReturnType<typeof allAirports>[number]): MapElement {
+export function aerodromeOf({ lat, lon, name, icao, kind }: ReturnType<typeof allAirports>[number]): MapElement {
   const corners = [45, 135, 225, 315, 45].map((course) => spotAt({ lat, lon }, course, 1800));
   const military: Record<string, string> = kind === 'base' ? { military: 'airfield', landuse: 'military' } : {};
   return {

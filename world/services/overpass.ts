@@ -1,4 +1,5 @@
 import { askEarth } from '../drawing/earthPainter.ts';
+import { landmarks } from '../earth/landmarks.ts';
 import type { MapBox, MapElement } from '../earth/mapElements.ts';
 import { distanceM, type Spot } from '../earth/sphere.ts';
 import type { WorldService } from '../service.ts';
@@ -52,6 +53,9 @@ interface Statement {
 }
 
 async function find(query: string): Promise<MapElement[]> {
+  const worldwide = [...query.matchAll(/\bnwr((?:\["[^\]]*\])+);/g)].map(([, filters]) => testsOf(filters!));
+  if (worldwide.length > 0)
+    return landmarks().filter(({ tags }) => worldwide.some((tests) => tests.every((test) => test(tags))));
   const found = new Map<string, MapElement>();
   const boxes = new Map<string, Promise<MapElement[]>>();
   for (const { types, tests, box, circle, buildings } of readStatements(query)) {
@@ -72,18 +76,22 @@ const TYPES: Readonly<Record<string, readonly string[]>> = { nwr: ['node', 'way'
 function readStatements(query: string): Statement[] {
   const statements = query.matchAll(/\b(node|way|relation|rel|nwr)((?:\([^()]*\)|\["(?:[^"]|"[^\]])*"\])+)/g);
   return [...statements].flatMap(([, type, filters]): Statement[] => {
-    const tests = [...filters!.matchAll(/\["([^"]+)"(?:(=|~|!=|!~)"([^"]*)")?(?:,i)?\]/g)];
     const place = readPlace(/\(([^()]*)\)(?=\[|$)/.exec(filters!)?.[1] ?? '');
     if (!place) return [];
     return [
       {
         types: TYPES[type!] ?? [type!],
-        tests: tests.map(([, key, operator, value]) => testOf(key!, operator, value ?? '')),
-        buildings: tests.some(([, key]) => key === 'building'),
+        tests: testsOf(filters!),
+        buildings: filters!.includes('["building"'),
         ...place,
       },
     ];
   });
+}
+
+function testsOf(filters: string): Statement['tests'] {
+  const tests = filters.matchAll(/\["([^"]+)"(?:(=|~|!=|!~)"([^"]*)")?(?:,i)?\]/g);
+  return [...tests].map(([, key, operator, value]) => testOf(key!, operator, value ?? ''));
 }
 
 function testOf(key: string, operator: string | undefined, value: string): Statement['tests'][number] {
@@ -121,6 +129,11 @@ function describe({ type, id, tags, points }: MapElement, output: string): objec
   const shape =
     type === 'way' ? { geometry: points } : { members: [{ type: 'way', ref: id, role: 'outer', geometry: points }] };
   // Of `center` and `geom` only the last one counts.
-  const form = output.match(/center|geom/g)?.at(-1);
-  return { ...common, ...(form === 'center' && { center }), ...(form === 'geom' && { bounds, ...shape }) };
+  const form = output.match(/center|geom|bb/g)?.at(-1);
+  return {
+    ...common,
+    ...(form === 'center' && { center }),
+    ...(form === 'bb' && { bounds }),
+    ...(form === 'geom' && { bounds, ...shape }),
+  };
 }

@@ -11,7 +11,6 @@ const CC_BY = link('CC BY 4.0', 'https://creativecommons.org/licenses/by/4.0/');
 const GIBS = link('NASA GIBS', 'https://www.earthdata.nasa.gov/gibs');
 const HLS = link('HLS product page', 'https://www.earthdata.nasa.gov/data/projects/hls');
 const NOWCOAST = link('NOAA nowCOAST', 'https://nowcoast.noaa.gov/');
-const OPEN_INSTALLATION_NAMES = link('Overture Maps Foundation', 'https://overturemaps.org/');
 const FLOOD_RECONSTRUCTION = '/events/bhote-koshi-2026/event.json';
 
 export const OSM_CREDIT: DataCredit = {
@@ -65,7 +64,6 @@ export const DATA_CREDITS: readonly DataCredit[] = Object.freeze([
   ),
   OSM_CREDIT,
   OPENMAPTILES_CREDIT,
-  credit('overture-military-names', `Military installation names: ${OPEN_INSTALLATION_NAMES} (${ODBL})`),
   credit(
     'photon-geocoder',
     `Place search: ${link('Photon', 'https://photon.komoot.io/')} by komoot, over OpenStreetMap data (${ODBL})`,
@@ -142,7 +140,7 @@ export const DATA_CREDITS: readonly DataCredit[] = Object.freeze([
       'whatsoever for any error or omission in the data, their availability, or for any loss or damage arising from ' +
       'their use.',
   ),
-  credit('dams', 'Dams: Open Infrastructure Map'),
+  credit('dams', `Dams, datacenters and military sites: OpenStreetMap contributors (${ODBL})`),
   credit(
     'firms',
     'Active fires: NASA FIRMS — we acknowledge the use of data and/or imagery from NASA’s Fire Information for ' +
@@ -162,12 +160,20 @@ export const DATA_CREDITS: readonly DataCredit[] = Object.freeze([
     'New South Wales',
     `${link('Transport for NSW', 'https://opendata.transport.nsw.gov.au/')} (${CC_BY})`,
   ),
-  credit(
-    'telegeography',
-    `Submarine cables: ${link('TeleGeography Submarine Cable Map', 'https://www.submarinecablemap.com/')}`,
-  ),
 ]);
 
+export const TELEGEOGRAPHY_CREDIT = credit(
+  'telegeography',
+  `Submarine cables: ${link('TeleGeography Submarine Cable Map', 'https://www.submarinecablemap.com/')}`,
+);
+export const CABLE_SAMPLE_CREDIT = credit(
+  'cable-sample',
+  'Submarine cables: a sample, with routes computed by Zelmora',
+);
+export const NAMES_SAMPLE_CREDIT = credit(
+  'names-sample',
+  `Military airfields: a sample from ${link('OurAirports', 'https://ourairports.com/')} (public domain)`,
+);
 export const TOMTOM_CREDIT = credit(
   'tomtom',
   `Traffic flow data © ${link('TomTom', 'https://www.tomtom.com/products/traffic-apis/')}`,

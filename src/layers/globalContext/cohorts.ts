@@ -65,7 +65,13 @@ function cohortOf(id: SourceLayerId, subject: Subject, layers: SourceLayers, sta
   const [label, defaultSource] = COHORTS[id];
   const source = stats.source || defaultSource;
   const coverage = id === INSTALLATIONS ? (stats.coverage ?? 'CURRENT VIEWPORT ONLY') : null;
-  const about = { id, label, source, coverage, provenance: { id, name: label, enabled, source, stats: { ...stats, source } } };
+  const about = {
+    id,
+    label,
+    source,
+    coverage,
+    provenance: { id, name: label, enabled, source, stats: { ...stats, source } },
+  };
   if (!available || stale) {
     const reason = (id === INSTALLATIONS && stats.statusMessage) || (available ? 'feed stale' : 'feed unavailable');
     const nothing = { nearest: [], navigationNearest: [], complete: true, truncated: false };
@@ -74,7 +80,9 @@ function cohortOf(id: SourceLayerId, subject: Subject, layers: SourceLayers, sta
 
   const coveredM = typeof stats.coverageRadiusM === 'number' ? stats.coverageRadiusM : null;
   // Two more than are kept: one may be the subject, and the other shows that there are too many.
-  const found = layers[id]?.getNearby?.(subject.position, coveredM ?? AWARENESS_RADIUS_M, AWARENESS_QUERY_LIMIT + 2, { includeHidden: true });
+  const found = layers[id]?.getNearby?.(subject.position, coveredM ?? AWARENESS_RADIUS_M, AWARENESS_QUERY_LIMIT + 2, {
+    includeHidden: true,
+  });
   const others = (found ?? [])
     .filter((item) => id !== subject.layerId || identityOf(item) !== subject.id)
     .map((item) => ({ ...item, distanceM: item.distanceM ?? item.distance ?? Number.NaN }))
@@ -93,8 +101,12 @@ function cohortOf(id: SourceLayerId, subject: Subject, layers: SourceLayers, sta
 }
 
 function reasonFor(id: SourceLayerId, hasAny: boolean, coveredM: number | null): string {
-  if (id !== INSTALLATIONS) return hasAny ? 'observed or mapped nearby context' : 'no observed or mapped objects in current feeds';
-  if (coveredM === null) return hasAny ? 'mapped matches from the loaded viewport' : 'viewport feed is not a complete 250 km survey';
+  if (id !== INSTALLATIONS)
+    return hasAny ? 'observed or mapped nearby context' : 'no observed or mapped objects in current feeds';
+  if (coveredM === null)
+    return hasAny ? 'mapped matches from the loaded viewport' : 'viewport feed is not a complete 250 km survey';
   const km = Math.round(coveredM / 1_000);
-  return hasAny ? `mapped matches within ${km} km of the subject` : `none mapped within ${km} km; not a complete 250 km survey`;
+  return hasAny
+    ? `mapped matches within ${km} km of the subject`
+    : `none mapped within ${km} km; not a complete 250 km survey`;
 }

@@ -10,7 +10,8 @@ const CORNERS = 180;
 /** The edge of the window, on the globe. It is made once, and moved as a whole. */
 export function createContextRing({ scene }: GlobeViewer) {
   const lines = scene.primitives.add(new PolylineCollection({ show: false })) as PolylineCollection;
-  lines.add({ positions: ringAroundOrigin(), width: 1.5 }).material.uniforms.color = Color.fromCssColorString('#62b5ff').withAlpha(0.72);
+  lines.add({ positions: ringAroundOrigin(), width: 1.5 }).material.uniforms.color =
+    Color.fromCssColorString('#62b5ff').withAlpha(0.72);
   let centre: Cartesian3 | null = null;
 
   return {
@@ -18,7 +19,8 @@ export function createContextRing({ scene }: GlobeViewer) {
     moveTo(position: Cartesian3 | undefined): boolean {
       const place = position && Cartographic.fromCartesian(position);
       const ground = place ? Cartesian3.fromRadians(place.longitude, place.latitude) : null;
-      if (ground && centre ? Cartesian3.distance(ground, centre) < AWARENESS_MOVE_THRESHOLD_M : ground === centre) return false;
+      if (ground && centre ? Cartesian3.distance(ground, centre) < AWARENESS_MOVE_THRESHOLD_M : ground === centre)
+        return false;
       centre = ground;
       lines.show = ground !== null;
       if (ground) lines.modelMatrix = Transforms.eastNorthUpToFixedFrame(ground, undefined, new Matrix4());

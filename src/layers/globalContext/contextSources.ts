@@ -57,7 +57,10 @@ export interface AwarenessSourceState {
 }
 
 export type SourceStates = Readonly<Record<SourceLayerId, AwarenessSourceState>>;
-export type SourceSwitches = Pick<DataManager, 'getLayerLifecycleState' | 'isEnabled' | 'isEffectivelyEnabled' | 'setEnabled'>;
+export type SourceSwitches = Pick<
+  DataManager,
+  'getLayerLifecycleState' | 'isEnabled' | 'isEffectivelyEnabled' | 'setEnabled'
+>;
 
 export function isFlightLayer(layerId: string | null | undefined): boolean {
   return layerId === 'flights' || layerId === 'military';
@@ -94,6 +97,8 @@ export function collectSourceStates(layers: SourceLayers, manager: SourceSwitche
 /** Another text means that some source has news. */
 export function sourceRevision(states: SourceStates): string {
   return Object.values(states)
-    .map(({ available, stale, stats }) => [available, stale, stats.lastUpdate, stats.count, stats.status, stats.error].join(':'))
+    .map(({ available, stale, stats }) =>
+      [available, stale, stats.lastUpdate, stats.count, stats.status, stats.error].join(':'),
+    )
     .join('|');
 }

@@ -1,7 +1,15 @@
 import { BoundingSphere, Cartesian3 } from '@cesium/engine';
 import { announceNavigationAuthority } from '../../app/navigationAuthority.ts';
 import type { ChangeOrigin } from '../../data/dataLayer.ts';
-import { type Contact, INSTALLATIONS, identityOf, isFlightLayer, positionsOf, subjectKey, VESSELS } from './contextSources.ts';
+import {
+  type Contact,
+  INSTALLATIONS,
+  identityOf,
+  isFlightLayer,
+  positionsOf,
+  subjectKey,
+  VESSELS,
+} from './contextSources.ts';
 import { type GlobalContextState, isInCockpit, steer } from './contextState.ts';
 import { contactLabel } from './contextText.ts';
 import { MAX_VESSELS, type SubjectKeeper } from './subject.ts';
@@ -14,13 +22,18 @@ export type Focus = ReturnType<typeof createFocus>;
 export function createFocus(state: GlobalContextState, { selectSubject }: Pick<SubjectKeeper, 'selectSubject'>) {
   const { layers } = state;
 
-  function requestFocus(layerId: string, id: string, { origin = 'programmatic' as ChangeOrigin, isRetracing = false } = {}): boolean {
+  function requestFocus(
+    layerId: string,
+    id: string,
+    { origin = 'programmatic' as ChangeOrigin, isRetracing = false } = {},
+  ): boolean {
     return steer(state, () => focusNearbyTarget(layerId, String(id), origin), { isRetracing });
   }
 
   function focusNearbyTarget(layerId: string, id: string, origin: ChangeOrigin): boolean {
     const layer = layers[layerId];
-    if (isFlightLayer(layerId)) return Boolean(layer?.refocusTrackedById?.(id, { origin }) || layer?.trackById?.(id, { origin }));
+    if (isFlightLayer(layerId))
+      return Boolean(layer?.refocusTrackedById?.(id, { origin }) || layer?.trackById?.(id, { origin }));
     if (layerId === VESSELS) return focusVessel(id, 'context-vessel-focus', 1.4);
     if (layerId !== INSTALLATIONS) return false;
     if (isInCockpit()) return selectKnownContextTarget(layerId, id);
@@ -44,7 +57,13 @@ export function createFocus(state: GlobalContextState, { selectSubject }: Pick<S
       [state.subject, ...state.history].find((subject) => subjectKey(subject) === `${layerId}:${id}`) ??
       near.find((item) => identityOf(item) === id);
     if (!known) return false;
-    selectSubject({ layerId, id, label: contactLabel(known), position: known.position, memberNames: known.memberNames });
+    selectSubject({
+      layerId,
+      id,
+      label: contactLabel(known),
+      position: known.position,
+      memberNames: known.memberNames,
+    });
     return true;
   }
 
@@ -54,10 +73,15 @@ export function createFocus(state: GlobalContextState, { selectSubject }: Pick<S
     if (!eye) return false;
     const nearestOf = (...layerIds: string[]) =>
       layerIds
-        .flatMap((layerId) => (layers[layerId]?.getNearby?.(eye, Number.POSITIVE_INFINITY, 1, { includeHidden: true }) ?? []).map((item: Contact) => ({ layerId, item })))
+        .flatMap((layerId) =>
+          (layers[layerId]?.getNearby?.(eye, Number.POSITIVE_INFINITY, 1, { includeHidden: true }) ?? []).map(
+            (item: Contact) => ({ layerId, item }),
+          ),
+        )
         .sort((a, b) => Cartesian3.distance(eye, a.item.position) - Cartesian3.distance(eye, b.item.position))[0];
     const aircraft = nearestOf('military', 'flights');
-    if (aircraft && layers[aircraft.layerId]?.trackById?.(identityOf(aircraft.item), { origin: 'programmatic' })) return true;
+    if (aircraft && layers[aircraft.layerId]?.trackById?.(identityOf(aircraft.item), { origin: 'programmatic' }))
+      return true;
     const vessel = nearestOf(VESSELS);
     return vessel !== undefined && focusVessel(identityOf(vessel.item), 'context-vessel-autofocus', 1.6, false);
   }

@@ -43,7 +43,12 @@ type ByWhom = { origin?: ChangeOrigin };
 type Cleared = { layerId: string; id?: unknown; reason?: string };
 
 /** What the feeds and the map know within 250 km of whatever the user selected. */
-export function createGlobalContextLayer({ layers, render, events = globalThis.window, createRing = createContextRing }: GlobalContextOptions) {
+export function createGlobalContextLayer({
+  layers,
+  render,
+  events = globalThis.window,
+  createRing = createContextRing,
+}: GlobalContextOptions) {
   const state = createContextState(layers);
   const changes = new Listeners('[Global Context] listener');
   const keeper = createSubjectKeeper(state, () => {
@@ -87,7 +92,8 @@ export function createGlobalContextLayer({ layers, render, events = globalThis.w
       const next = cameraPoseSignature(camera);
       if (next !== pose) [pose, posedAt] = [next, now];
       const isMoving = now - posedAt < AWARENESS_POSE_SETTLE_MS;
-      const isDue = now - refreshedAt >= (isMoving || wasMoving ? AWARENESS_REFRESH_MOVING_MS : AWARENESS_REFRESH_IDLE_MS);
+      const isDue =
+        now - refreshedAt >= (isMoving || wasMoving ? AWARENESS_REFRESH_MOVING_MS : AWARENESS_REFRESH_IDLE_MS);
       wasMoving = isMoving;
       const isLive = isMoving && state.results?.cohorts.some(({ count }) => count);
       (isLive ? render.holdContinuousRender : render.releaseContinuousRender)(ID);
@@ -176,10 +182,14 @@ export function createGlobalContextLayer({ layers, render, events = globalThis.w
     navigateNext: navigation.navigateNext,
     focusTarget: (layerId: string, id: string, { origin }: ByWhom = {}) => focus.requestFocus(layerId, id, { origin }),
     focusCurrent: ({ origin }: ByWhom = {}) =>
-      state.subject !== null && focus.requestFocus(state.subject.layerId, state.subject.id, { origin, isRetracing: true }),
+      state.subject !== null &&
+      focus.requestFocus(state.subject.layerId, state.subject.id, { origin, isRetracing: true }),
 
     /** Frees the camera, and keeps the subject. Says whether there is one. */
-    releaseCameraOwnership({ preserveVesselSelection = false, origin }: ByWhom & { preserveVesselSelection?: boolean } = {}) {
+    releaseCameraOwnership({
+      preserveVesselSelection = false,
+      origin,
+    }: ByWhom & { preserveVesselSelection?: boolean } = {}) {
       if (on) operations.standDown();
       steer(state, () => {
         stopAircraft({ origin });
@@ -191,8 +201,22 @@ export function createGlobalContextLayer({ layers, render, events = globalThis.w
 }
 
 /** Of all that can be selected on the globe, only ships and sites become subjects this way. */
-function subjectFromContext({ layerId, id, label, latitude, longitude, properties }: EntityContextRecord): Subject | null {
-  if ((layerId !== VESSELS && layerId !== INSTALLATIONS) || latitude === undefined || longitude === undefined) return null;
+function subjectFromContext({
+  layerId,
+  id,
+  label,
+  latitude,
+  longitude,
+  properties,
+}: EntityContextRecord): Subject | null {
+  if ((layerId !== VESSELS && layerId !== INSTALLATIONS) || latitude === undefined || longitude === undefined)
+    return null;
   const { mmsi = id, memberNames = [] } = (properties ?? {}) as { mmsi?: unknown; memberNames?: string[] };
-  return { layerId, id: String(mmsi), label: label || id, memberNames, position: Cartesian3.fromDegrees(longitude, latitude) };
+  return {
+    layerId,
+    id: String(mmsi),
+    label: label || id,
+    memberNames,
+    position: Cartesian3.fromDegrees(longitude, latitude),
+  };
 }

@@ -1,6 +1,13 @@
 import type { ChangeOrigin } from '../../data/dataLayer.ts';
 import { AWARENESS_RADIUS_M } from './cohorts.ts';
-import { AWARENESS_AIRCRAFT_LAYERS, type Contact, identityOf, isFlightLayer, type Subject, subjectKey } from './contextSources.ts';
+import {
+  AWARENESS_AIRCRAFT_LAYERS,
+  type Contact,
+  identityOf,
+  isFlightLayer,
+  type Subject,
+  subjectKey,
+} from './contextSources.ts';
 import type { GlobalContextState } from './contextState.ts';
 import type { Focus } from './focus.ts';
 
@@ -25,7 +32,9 @@ interface Candidate {
 export function aircraftClassMatchesFilter(item: Partial<Contact>, filter: string | null | undefined): boolean {
   const wanted = filter?.trim().toLowerCase();
   const { aircraftClass, klass, type, typeCode, typeName } = item;
-  return !wanted || [aircraftClass, klass, type, typeCode, typeName].some((text) => text?.toLowerCase().includes(wanted));
+  return (
+    !wanted || [aircraftClass, klass, type, typeCode, typeName].some((text) => text?.toLowerCase().includes(wanted))
+  );
 }
 
 /** Steps back through the subjects so far, and on to the nearest that wasn't one yet. */
@@ -34,7 +43,11 @@ export function createNavigation(state: GlobalContextState, { requestFocus }: Pi
   /** Then nobody knows what is near, and nothing new is offered. */
   const isSubjectFeedUnknown = () => cohortOf(state.subject?.layerId)?.count === null;
 
-  function fits(layerId: string, item: Partial<Contact>, { targetLayer, aircraftClass, aircraftOnly }: NavigationOptions): boolean {
+  function fits(
+    layerId: string,
+    item: Partial<Contact>,
+    { targetLayer, aircraftClass, aircraftOnly }: NavigationOptions,
+  ): boolean {
     if ((aircraftOnly && !isFlightLayer(layerId)) || (targetLayer && targetLayer !== layerId)) return false;
     return aircraftClassMatchesFilter(item, aircraftClass);
   }
@@ -79,7 +92,9 @@ export function createNavigation(state: GlobalContextState, { requestFocus }: Pi
     const { subject } = state;
     if (!subject || !isFlightLayer(subject.layerId)) return [];
     return AWARENESS_AIRCRAFT_LAYERS.flatMap((layerId) => {
-      const near = state.layers[layerId]?.getNearby?.(subject.position, radiusM, limit ?? SEARCH_LIMITS[layerId], { includeHidden: true });
+      const near = state.layers[layerId]?.getNearby?.(subject.position, radiusM, limit ?? SEARCH_LIMITS[layerId], {
+        includeHidden: true,
+      });
       return candidatesOf(layerId, near ?? [], options);
     });
   }
@@ -125,7 +140,10 @@ export function createNavigation(state: GlobalContextState, { requestFocus }: Pi
     canNavigateNext(): boolean {
       if (state.historyIndex < state.history.length - 1) return true;
       if (!state.results || isSubjectFeedUnknown()) return false;
-      return state.results.cohorts.some(({ count }) => count) || flightsWithin(AWARENESS_MAX_SEARCH_RADIUS_M, {}, 2).length > 0;
+      return (
+        state.results.cohorts.some(({ count }) => count) ||
+        flightsWithin(AWARENESS_MAX_SEARCH_RADIUS_M, {}, 2).length > 0
+      );
     },
   };
 }

@@ -19,13 +19,24 @@ export function buildAwarenessContextSnapshot(
   subjectPresent: boolean,
 ): GlobalContextSnapshot {
   const cohorts = (results?.cohorts ?? []).map(({ navigationNearest: _, provenance: __, ...cohort }) => cohort);
-  return { subject: { ...subject }, subjectPresent, evaluatedAt: results?.evaluatedAt ?? null, radiusM: AWARENESS_RADIUS_M, cohorts, navigation };
+  return {
+    subject: { ...subject },
+    subjectPresent,
+    evaluatedAt: results?.evaluatedAt ?? null,
+    radiusM: AWARENESS_RADIUS_M,
+    cohorts,
+    navigation,
+  };
 }
 
 export type ContactsWindow = ReturnType<typeof contactsWindowFromSnapshot>;
 
 /** The counts round the subject, as the agent tells them. */
-export function contactsWindowFromSnapshot({ subject, radiusM, cohorts }: Pick<GlobalContextSnapshot, 'subject' | 'radiusM' | 'cohorts'>) {
+export function contactsWindowFromSnapshot({
+  subject,
+  radiusM,
+  cohorts,
+}: Pick<GlobalContextSnapshot, 'subject' | 'radiusM' | 'cohorts'>) {
   const countOf = (layerId: string) => cohorts.find(({ id }) => id === layerId)?.count ?? ('unknown' as const);
   const [flights, military] = [countOf('flights'), countOf('military')];
   const aircraft = flights === 'unknown' || military === 'unknown' ? ('unknown' as const) : flights + military;
@@ -73,8 +84,15 @@ export function directionMarkerStatus({
   info?: { layerId?: string; icao24?: string; id?: string } | null;
 }) {
   const { subject, subjectPresent } = snapshot ?? {};
-  const isTracked = subject !== undefined && subject.layerId === info?.layerId && subject.id === (info.icao24 ?? info.id);
+  const isTracked =
+    subject !== undefined && subject.layerId === info?.layerId && subject.id === (info.icao24 ?? info.id);
   const contactLost = subjectPresent === false;
   const mode = !snapshot ? 'standby' : contactLost ? 'lost' : isTracked ? 'tracked' : 'foreign';
-  return { visible: snapshot !== null, mode, subjectMatchesTracked: isTracked, aircraftRelative: isTracked, contactLost } as const;
+  return {
+    visible: snapshot !== null,
+    mode,
+    subjectMatchesTracked: isTracked,
+    aircraftRelative: isTracked,
+    contactLost,
+  } as const;
 }

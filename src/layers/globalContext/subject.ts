@@ -31,7 +31,10 @@ export function createSubjectKeeper(state: GlobalContextState, onChange: () => v
     const key = subjectKey(subject);
     state.visited.add(key);
     if (!state.isRetracing && subjectKey(state.history[state.historyIndex] ?? null) !== key) {
-      state.history = [...state.history.slice(0, state.historyIndex + 1), { ...subject, aircraftClass: classOf(subject) }];
+      state.history = [
+        ...state.history.slice(0, state.historyIndex + 1),
+        { ...subject, aircraftClass: classOf(subject) },
+      ];
       state.historyIndex += 1;
     }
     Object.assign(state, { subject, subjectMissing: false });
@@ -55,7 +58,8 @@ export function createSubjectKeeper(state: GlobalContextState, onChange: () => v
     state.subject = subject;
     if (!state.passive) layers[INSTALLATIONS]?.setContextAnchor?.(subject.position);
 
-    const hasMoved = !evaluatedFrom || Cartesian3.distance(evaluatedFrom, subject.position) >= AWARENESS_MOVE_THRESHOLD_M;
+    const hasMoved =
+      !evaluatedFrom || Cartesian3.distance(evaluatedFrom, subject.position) >= AWARENESS_MOVE_THRESHOLD_M;
     if (state.results && !force && !hasNews && !hasMoved) {
       state.results = { ...state.results, subject };
       onChange();

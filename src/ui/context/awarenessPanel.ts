@@ -1,6 +1,11 @@
 import type { Cohort, NearContact } from '../../layers/globalContext/cohorts.ts';
 import { identityOf } from '../../layers/globalContext/contextSources.ts';
-import { contactLabel, formatAwarenessDistance, formatCohortCount, NO_TEXT } from '../../layers/globalContext/contextText.ts';
+import {
+  contactLabel,
+  formatAwarenessDistance,
+  formatCohortCount,
+  NO_TEXT,
+} from '../../layers/globalContext/contextText.ts';
 import type { GlobalContextSnapshot } from '../../layers/globalContext/snapshots.ts';
 import { element } from '../../lib/element.ts';
 import { assignChanged, renderKeyed } from '../../lib/reconcile.ts';
@@ -12,11 +17,19 @@ import type { CohortPages } from './cohortPages.ts';
  */
 export function createAwarenessPanel(panel: HTMLElement, pages: CohortPages) {
   const part = <Part extends HTMLElement>(selector: string) => panel.querySelector<Part>(selector)!;
-  const [standby, results, note] = [part('.military-awareness-standby'), part('.military-awareness-results'), part('.military-awareness-note')];
+  const [standby, results, note] = [
+    part('.military-awareness-standby'),
+    part('.military-awareness-results'),
+    part('.military-awareness-note'),
+  ];
 
   function showStandby(isOn: boolean): void {
     write(standby, 'strong', isOn ? 'CONTEXT READY' : 'GLOBAL CONTEXT OFF');
-    write(standby, 'span', isOn ? 'SELECT A FLIGHT, VESSEL, OR MAPPED INSTALLATION' : 'ENABLE TO LOAD OBSERVED / MAPPED PROXIMITY');
+    write(
+      standby,
+      'span',
+      isOn ? 'SELECT A FLIGHT, VESSEL, OR MAPPED INSTALLATION' : 'ENABLE TO LOAD OBSERVED / MAPPED PROXIMITY',
+    );
   }
 
   function showResults({ subject, radiusM, navigation, cohorts }: GlobalContextSnapshot): void {
@@ -25,7 +38,11 @@ export function createAwarenessPanel(panel: HTMLElement, pages: CohortPages) {
     writeNames(part('.military-awareness-subject + details'), subject.memberNames);
     assignChanged(part<HTMLButtonElement>('[data-awareness-action="previous"]'), { disabled: !navigation.canPrevious });
     assignChanged(part<HTMLButtonElement>('[data-awareness-action="next"]'), { disabled: !navigation.canNext });
-    renderKeyed(part('.military-awareness-rows'), cohorts, { idAttribute: 'data-cohort', create: createRow, update: updateRow });
+    renderKeyed(part('.military-awareness-rows'), cohorts, {
+      idAttribute: 'data-cohort',
+      create: createRow,
+      update: updateRow,
+    });
   }
 
   function updateRow(row: HTMLElement, cohort: Cohort): void {
@@ -65,7 +82,12 @@ function writeNames(block: HTMLElement, names: readonly string[] = []): void {
 }
 
 function createRow({ label }: Cohort): HTMLElement {
-  const head = element('div', { class: 'row-head' }, element('span', {}, label), element('output', { 'aria-live': 'polite' }));
+  const head = element(
+    'div',
+    { class: 'row-head' },
+    element('span', {}, label),
+    element('output', { 'aria-live': 'polite' }),
+  );
   return element('div', {}, head, element('p', { class: 'note' }), element('ul'));
 }
 
@@ -73,9 +95,23 @@ function createContact(layerId: string, item: NearContact): HTMLElement {
   const id = identityOf(item);
   const texts = [element('span'), element('span')];
   const target = id
-    ? element('button', { type: 'button', class: 'contact military-awareness-target', 'data-awareness-layer': layerId, 'data-awareness-id': id }, ...texts)
+    ? element(
+        'button',
+        {
+          type: 'button',
+          class: 'contact military-awareness-target',
+          'data-awareness-layer': layerId,
+          'data-awareness-id': id,
+        },
+        ...texts,
+      )
     : element('span', { class: 'contact military-awareness-target unavailable', role: 'img' }, ...texts);
-  return element('li', {}, target, element('details', { class: 'military-awareness-names' }, element('summary'), element('p')));
+  return element(
+    'li',
+    {},
+    target,
+    element('details', { class: 'military-awareness-names' }, element('summary'), element('p')),
+  );
 }
 
 function updateContact(entry: HTMLElement, item: NearContact): void {

@@ -18,7 +18,8 @@ export type SweepReader = (width: number, height: number) => ((x: number, y: num
 
 /** A ring in the middle of the view that turns with the camera, with arrows towards the listed contacts. */
 export function createCompass({ container, canvas, camera }: GlobeViewer, readSweep?: SweepReader) {
-  const part = (name: string, ...children: (Node | string)[]) => element('div', { class: `military-awareness-${name}` }, ...children);
+  const part = (name: string, ...children: (Node | string)[]) =>
+    element('div', { class: `military-awareness-${name}` }, ...children);
   const cardinals = CARDINALS.map((letter) => part(`compass-label cardinal-${letter.toLowerCase()}`, letter));
   const [ring, readout] = [part('compass-ring'), part('compass-heading')];
   const markers = Array.from({ length: AWARENESS_PAGE_SIZE }, () => {
@@ -34,7 +35,8 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
     root.hidden = !from || !(keyholePx > 0);
     if (!from || root.hidden) return;
     const radius = Math.max(120, Math.min(keyholePx - 48, 0.66 * keyholePx, canvas.clientWidth / 2 - 16));
-    const at = (angle: number, outPx: number) => [centerX + Math.cos(angle) * outPx, centerY + Math.sin(angle) * outPx] as const;
+    const at = (angle: number, outPx: number) =>
+      [centerX + Math.cos(angle) * outPx, centerY + Math.sin(angle) * outPx] as const;
     const heading = camera.heading ?? 0;
 
     place(ring, [centerX, centerY]);
@@ -42,7 +44,8 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
     ring.style.setProperty('--compass-rotation', `${-Math.round(degrees(heading))}deg`);
     place(readout, [centerX, centerY - radius + HEADING_OFFSET_PX]);
     assignChanged(readout, { textContent: `HDG ${threeDigits(degrees(heading))}` });
-    for (const [index, cardinal] of cardinals.entries()) place(cardinal, at(radians(90 * index - 90) - heading, radius - CARDINAL_INSET_PX));
+    for (const [index, cardinal] of cardinals.entries())
+      place(cardinal, at(radians(90 * index - 90) - heading, radius - CARDINAL_INSET_PX));
 
     const sweep = readSweep?.(canvas.clientWidth, canvas.clientHeight);
     for (const [index, marker] of markers.entries()) {
@@ -51,7 +54,11 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
       if (!contact || marker.box.hidden) continue;
       const way = Cartesian3.subtract(contact.position, from, new Cartesian3());
       Cartesian3.normalize(way, way);
-      const { angle, opacity } = celestialScreenAngle(Cartesian3.dot(way, camera.rightWC), Cartesian3.dot(way, camera.upWC), marker.angle);
+      const { angle, opacity } = celestialScreenAngle(
+        Cartesian3.dot(way, camera.rightWC),
+        Cartesian3.dot(way, camera.upWC),
+        marker.angle,
+      );
       const brightness = sweep?.(...at(angle, radius)) ?? 1;
       marker.angle = angle;
       place(marker.box, at(angle, radius));
@@ -71,7 +78,10 @@ function place({ style }: HTMLElement, [x, y]: readonly [number, number]): void 
 }
 
 function describe(from: Cartesian3, contact: NearContact): string {
-  const [a, b] = [from, contact.position].map((position) => Cartographic.fromCartesian(position)) as [Cartographic, Cartographic];
+  const [a, b] = [from, contact.position].map((position) => Cartographic.fromCartesian(position)) as [
+    Cartographic,
+    Cartographic,
+  ];
   const isAbove = a.latitude === b.latitude && a.longitude === b.longitude;
   const bearing = bearingDeg(degrees(a.latitude), degrees(a.longitude), degrees(b.latitude), degrees(b.longitude));
   const course = typeof contact.track === 'number' ? ` · CRS ${threeDigits(contact.track)}` : '';

@@ -24,7 +24,13 @@ export interface CableStem extends Stem {
 function lookOf(css: string, lineWidth: number, lineAlpha: number, pointPx: number, pointAlpha: number): StemLook {
   const color = Color.fromCssColorString(css);
   const outline = { outlineColor: Color.BLACK.withAlpha(0.65), outlineWidth: 1 };
-  return { lineColor: color.withAlpha(lineAlpha), lineWidth, pointColor: color.withAlpha(pointAlpha), pointPx, ...outline };
+  return {
+    lineColor: color.withAlpha(lineAlpha),
+    lineWidth,
+    pointColor: color.withAlpha(pointAlpha),
+    pointPx,
+    ...outline,
+  };
 }
 
 const CABLE_LOOK = lookOf(CABLE_COLOR, 2, 0.58, 7, 0.84);
@@ -37,10 +43,27 @@ export function stemsOf({ cables, landingPoints }: CablePacks): CableStem[] {
     const reference = cableReferencePoint(feature);
     if (!reference) return [];
     const { name, id = feature.id ?? `${kind}-${index}`, is_tbd } = feature.properties;
-    const label = cutText(String(name ?? id).replace(/\s+/g, ' ').trim(), 34);
+    const label = cutText(
+      String(name ?? id)
+        .replace(/\s+/g, ' ')
+        .trim(),
+      34,
+    );
     const look = kind === 'cable' ? CABLE_LOOK : is_tbd ? UNDECIDED_LOOK : LANDING_LOOK;
     const base = Cartesian3.fromDegrees(...reference);
-    return [{ id: `${kind}-reference-${index}-${id}`, kind, feature, reference, label, look, base, tip: base.clone(), distanceM: 0 }];
+    return [
+      {
+        id: `${kind}-reference-${index}-${id}`,
+        kind,
+        feature,
+        reference,
+        label,
+        look,
+        base,
+        tip: base.clone(),
+        distanceM: 0,
+      },
+    ];
   };
   return [...cables.features.flatMap(stemOf('cable')), ...landingPoints.features.flatMap(stemOf('landing-point'))];
 }
@@ -58,12 +81,20 @@ function cableReferencePoint(feature: CableFeature): LonLat | null {
   if (places.length === 0) return null;
   const mean = (of: (place: LonLat) => number) => places.reduce((sum, place) => sum + of(place), 0) / places.length;
   // Taken round the circle: the plain mean of a cable across the date line lies in Africa.
-  const lon = Math.atan2(mean(([lon]) => Math.sin(radians(lon))), mean(([lon]) => Math.cos(radians(lon))));
+  const lon = Math.atan2(
+    mean(([lon]) => Math.sin(radians(lon))),
+    mean(([lon]) => Math.cos(radians(lon))),
+  );
   return [degrees(lon), mean(([, lat]) => lat)];
 }
 
 /** The stems on this side of the Earth, each as tall on the screen as its limits allow. */
-export function sweepStems(stems: readonly CableStem[], eye: Cartesian3, horizon: Horizon, pixelAngle: number): CableStem[] {
+export function sweepStems(
+  stems: readonly CableStem[],
+  eye: Cartesian3,
+  horizon: Horizon,
+  pixelAngle: number,
+): CableStem[] {
   const inSight: CableStem[] = [];
   for (const stem of stems) {
     if (!horizon.isPointVisible(stem.base)) continue;

@@ -22,7 +22,15 @@ import { cameraHorizonOccluder } from '../../../overlay/sprites/spritePass.ts';
 import { positionsOf } from '../groundShapes.ts';
 import { createMovementGate } from '../movementGate.ts';
 import { createStemField, pixelAngle } from '../stems.ts';
-import { CABLE_COLOR, type CableStem, cableLabelEntry, linesOf, selectPublishedStems, stemsOf, sweepStems } from './cableStems.ts';
+import {
+  CABLE_COLOR,
+  type CableStem,
+  cableLabelEntry,
+  linesOf,
+  selectPublishedStems,
+  stemsOf,
+  sweepStems,
+} from './cableStems.ts';
 import type { CablePacks, CablesSource } from './cablesSource.ts';
 
 export const CABLES_LAYER_ID = 'telegeography-submarine-cables';
@@ -60,13 +68,18 @@ export function createCablesLayer({ source, overlay, render, clicks, credits }: 
     const gate = createMovementGate(CABLE_SWEEP_PROBE_INTERVAL_MS);
 
     function sweep(): void {
-      if (routes) routes.classificationType = scene.globe.show ? ClassificationType.TERRAIN : ClassificationType.CESIUM_3D_TILE;
+      if (routes)
+        routes.classificationType = scene.globe.show ? ClassificationType.TERRAIN : ClassificationType.CESIUM_3D_TILE;
       if (!gate.shouldRun(camera.positionWC, CABLE_SWEEP_MOTION_EPSILON_M, performance.now())) return;
       const inSight = sweepStems(stems, camera.positionWC, cameraHorizonOccluder(camera), pixelAngle(viewer));
       field.draw(inSight);
       const labels = selectPublishedStems(inSight, CABLE_LABEL_COHORT_LIMIT).map(cableLabelEntry);
       referenceLabelCount = labels.length;
-      overlay.setEntries(CABLES_LAYER_ID, labels, { cohortLimit: CABLE_LABEL_COHORT_LIMIT, collisionCapacity: 96, moving: false });
+      overlay.setEntries(CABLES_LAYER_ID, labels, {
+        cohortLimit: CABLE_LABEL_COHORT_LIMIT,
+        collisionCapacity: 96,
+        moving: false,
+      });
     }
 
     function lookAgain(): void {
@@ -132,7 +145,8 @@ export function createCablesLayer({ source, overlay, render, clicks, credits }: 
 /** All cables in one batch. Each line carries the id of its cable's stem. */
 function routesOf(stems: readonly CableStem[]): GroundPolylinePrimitive | null {
   const geometryInstances = stems.flatMap(({ id, feature }) => {
-    const color = Color.fromCssColorString(feature.properties.color ?? CABLE_COLOR) ?? Color.fromCssColorString(CABLE_COLOR);
+    const color =
+      Color.fromCssColorString(feature.properties.color ?? CABLE_COLOR) ?? Color.fromCssColorString(CABLE_COLOR);
     const attributes = { color: ColorGeometryInstanceAttribute.fromColor(color.withAlpha(0.92)) };
     return linesOf(feature)
       .map(positionsOf)

@@ -57,7 +57,8 @@ export function createFootprints(context: EntityContext, positionOf: (record: In
     context.registerEntityContext(dot, {
       id,
       layerId: INSTALLATIONS_LAYER_ID,
-      layerName: record.kind === 'place_candidate' ? 'Military Site Search Candidates' : 'Mapped Military Installations',
+      layerName:
+        record.kind === 'place_candidate' ? 'Military Site Search Candidates' : 'Mapped Military Installations',
       source: installationSourceLabel(record),
       label: name,
       latitude,
@@ -74,7 +75,9 @@ export function createFootprints(context: EntityContext, positionOf: (record: In
     fill = { key, entities: [] };
     if (!record) return;
     const color = Color.fromCssColorString(colorFor(record)).withAlpha(0.22);
-    fill.entities = polygonsOf(record).map((polygon, index) => entities.add(groundFill(`${record.id}:selected-fill:${index}`, polygon, color)));
+    fill.entities = polygonsOf(record).map((polygon, index) =>
+      entities.add(groundFill(`${record.id}:selected-fill:${index}`, polygon, color)),
+    );
   }
 
   return {

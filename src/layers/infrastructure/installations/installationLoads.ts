@@ -85,13 +85,17 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
       const inView = ({ wide, records }: MappedSites) =>
         wide ? records : records.filter((record) => installationWithinViewport(record, box));
       const mapped = inView(answer);
-      const search = withSearch ? await source.searchNearby(searchCircleOf(box), { signal }).catch(() => null) : { places: [] };
+      const search = withSearch
+        ? await source.searchNearby(searchCircleOf(box), { signal }).catch(() => null)
+        : { places: [] };
       const found = placeCandidates(search?.places ?? [], mapped);
       await prepare?.([...mapped, ...found]);
       if (signal.aborted) return;
       state.hasSearchFailed = search === null;
       apply(area, answer, [...mapped, ...found]);
-      void answer.enrichment?.then((named) => named && !signal.aborted && apply(area, named, [...inView(named), ...found]));
+      void answer.enrichment?.then(
+        (named) => named && !signal.aborted && apply(area, named, [...inView(named), ...found]),
+      );
     } catch (error) {
       if (!signal.aborted) fail(error);
     }
@@ -113,8 +117,15 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
   }
 
   function fail(error: unknown): void {
-    const { failureReason = 'unavailable', retryAfterMs = 0 } = error as { failureReason?: string; retryAfterMs?: number };
-    Object.assign(state, { status: 'unavailable', failureReason, error: messageOf(error) || 'Installation context unavailable' });
+    const { failureReason = 'unavailable', retryAfterMs = 0 } = error as {
+      failureReason?: string;
+      retryAfterMs?: number;
+    };
+    Object.assign(state, {
+      status: 'unavailable',
+      failureReason,
+      error: messageOf(error) || 'Installation context unavailable',
+    });
     if (isFeatureSourceUnavailable(error)) return;
     retryDelayMs = Math.max(retryAfterMs, retryDelayMs > 0 ? Math.min(2 * retryDelayMs, MAX_RETRY_MS) : FIRST_RETRY_MS);
     state.retryAt = Date.now() + retryDelayMs;
@@ -148,12 +159,14 @@ export function installationStatusMessage(state: Readonly<InstallationState>, co
   const { status, retryAt, failureReason, coverage } = state;
   const reason = REASONS[failureReason ?? ''] ?? 'Overpass temporarily unavailable';
   if (status === 'loading') return failureReason ? 'Retrying mapped sites…' : 'Fetching mapped sites…';
-  if (retryAt > 0) return `${reason} — ${retryAt > now ? `retrying in ${Math.ceil((retryAt - now) / 1_000)}s` : 'retry pending'}`;
+  if (retryAt > 0)
+    return `${reason} — ${retryAt > now ? `retrying in ${Math.ceil((retryAt - now) / 1_000)}s` : 'retry pending'}`;
   if (status === 'unavailable') return reason;
   if (status === 'zoom-in') return 'Zoom in to search mapped installations';
   if (status === 'idle') return 'Mapped sites not loaded';
   if (state.hasSearchFailed) return SEARCH_FAILED;
   if (state.answer?.status === 'stale') return 'Showing cached mapped sites';
-  const where = coverage.kind === 'subject' ? `within ${Math.round(coverage.radiusM / 1_000)} km of the contact` : 'in view';
+  const where =
+    coverage.kind === 'subject' ? `within ${Math.round(coverage.radiusM / 1_000)} km of the contact` : 'in view';
   return `${count || 'No'} mapped ${count === 1 ? 'site' : 'sites'} ${where}`;
 }

@@ -84,7 +84,8 @@ export function mergeNamedPoints(
   // A sample's sites have no key in common with the map's; they are known by lying inside a mapped one.
   const isMapped = (point: InstallationRecord) =>
     covered.has(point.id) ||
-    (!point.osmKey && next.some((record) => polygonsOf(record).some(([outer]) => outer && isInBox(point, boundsOf(outer)))));
+    (!point.osmKey &&
+      next.some((record) => polygonsOf(record).some(([outer]) => outer && isInBox(point, boundsOf(outer)))));
   return [...renamed, ...named.filter((record) => record.pointOnly && isInBox(record, box) && !isMapped(record))];
 }
 

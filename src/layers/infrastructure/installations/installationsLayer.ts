@@ -32,16 +32,28 @@ export interface InstallationsLayerOptions
 export type InstallationsLayer = ReturnType<typeof createInstallationsLayer>;
 
 /** Mapped military sites in the view, or round the subject of the Global Context. */
-export function createInstallationsLayer({ source, surface, overlay, render, clicks, context, credits }: InstallationsLayerOptions) {
+export function createInstallationsLayer({
+  source,
+  surface,
+  overlay,
+  render,
+  clicks,
+  context,
+  credits,
+}: InstallationsLayerOptions) {
   const { groundFloor, anchors } = surface;
   const footprints = createFootprints(context, positionOf);
   const loads = createInstallationLoads({
     source,
     getArea: () => on && loadArea(on.viewer, anchor),
-    prepare: (records) => Promise.race([groundFloor.resolveGroundFloorCellsBounded(groundPoints(records)), pause(GROUND_WAIT_MS)]),
+    prepare: (records) =>
+      Promise.race([groundFloor.resolveGroundFloorCellsBounded(groundPoints(records)), pause(GROUND_WAIT_MS)]),
     onRecords() {
       renderRecords();
-      void anchors.warmFireAnchorFloors(groundPoints(state.records)).then((hasGained) => hasGained && renderRecords(), () => {});
+      void anchors.warmFireAnchorFloors(groundPoints(state.records)).then(
+        (hasGained) => hasGained && renderRecords(),
+        () => {},
+      );
     },
   });
   const { state } = loads;
@@ -65,7 +77,11 @@ export function createInstallationsLayer({ source, surface, overlay, render, cli
     const selected = recordOf(selectedId) ?? records.find(({ aliasIds }) => aliasIds?.includes(selectedId!));
     const mustAnnounce = selected && (claimSelection || selected.id !== selectedId);
     selectedId = selected?.id ?? null;
-    footprints.draw(records, selected, () => mustAnnounce && context.selectEntityContext(footprints.dotOf(selected.id)));
+    footprints.draw(
+      records,
+      selected,
+      () => mustAnnounce && context.selectEntityContext(footprints.dotOf(selected.id)),
+    );
     on?.markers.sync(records, recordOf(selectedId));
 
     const mapped = records.flatMap(({ sources }) => sources).filter(({ name }) => name === 'OpenStreetMap');
@@ -110,7 +126,8 @@ export function createInstallationsLayer({ source, surface, overlay, render, cli
     lifetime.add(loads.stop);
     claimCameraSensitivity(camera, ID, 0.01);
     lifetime.add(() => releaseCameraSensitivity(camera, ID));
-    for (const event of [camera.moveEnd, camera.changed]) lifetime.add(listenToScene(event, ID, () => anchor || scheduleLoad()));
+    for (const event of [camera.moveEnd, camera.changed])
+      lifetime.add(listenToScene(event, ID, () => anchor || scheduleLoad()));
 
     for (const type of ['zlm:entity-selected', 'zlm:entity-selection-cleared']) {
       lifetime.listen(globalThis.window, type, () => followSelection(context.getSelectedEntityContext()));
@@ -120,7 +137,8 @@ export function createInstallationsLayer({ source, surface, overlay, render, cli
       clicks.listenForGlobeClicks(viewer, {
         layerId: ID,
         owns: (id) => recordOf(installationIdOf(id)),
-        onClick: ({ id }) => (installationIdOf(id!) === selectedId ? clearSelection() : selectRecord(installationIdOf(id!))),
+        onClick: ({ id }) =>
+          installationIdOf(id!) === selectedId ? clearSelection() : selectRecord(installationIdOf(id!)),
         onGroundClick: ({ gesture }) => isClickGesture(gesture) && clearSelection(),
       }),
     );
@@ -159,8 +177,11 @@ export function createInstallationsLayer({ source, surface, overlay, render, cli
   function getStats() {
     const { records, coverage, answer, status, failureReason, lastUpdate, error, retryAt } = state;
     const markers = on?.markers.stats();
-    let sites = answer?.wide ? (markers?.pointsOnScreen ?? 0) : records.filter(({ kind }) => kind === 'installation').length;
-    if (coverage.kind === 'subject' && contextPosition) sites = getNearby(contextPosition, coverage.radiusM, records.length).length;
+    let sites = answer?.wide
+      ? (markers?.pointsOnScreen ?? 0)
+      : records.filter(({ kind }) => kind === 'installation').length;
+    if (coverage.kind === 'subject' && contextPosition)
+      sites = getNearby(contextPosition, coverage.radiusM, records.length).length;
     const loading = status === 'loading';
     return {
       ...markers,
@@ -179,7 +200,8 @@ export function createInstallationsLayer({ source, surface, overlay, render, cli
       failureReason,
       statusMessage: installationStatusMessage(state, sites),
       loadingLabel: loading ? 'loading mapped installation context' : '',
-      coverage: coverage.kind === 'subject' ? `WITHIN ${Math.round(coverage.radiusM / 1_000)} KM` : 'CURRENT VIEWPORT ONLY',
+      coverage:
+        coverage.kind === 'subject' ? `WITHIN ${Math.round(coverage.radiusM / 1_000)} KM` : 'CURRENT VIEWPORT ONLY',
       /** Round the subject; null while the view decides what is loaded. */
       coverageRadiusM: coverage.kind === 'subject' ? coverage.radiusM : null,
     };
@@ -201,7 +223,8 @@ export function createInstallationsLayer({ source, surface, overlay, render, cli
     getStats,
     getNearby,
     clearSelection,
-    getAnalystRecords: (limit = Number.POSITIVE_INFINITY) => (on ? state.records.slice(0, limit).map(analystRecordOf) : []),
+    getAnalystRecords: (limit = Number.POSITIVE_INFINITY) =>
+      on ? state.records.slice(0, limit).map(analystRecordOf) : [],
   } satisfies DataLayer;
 
   return {
@@ -215,7 +238,10 @@ export function createInstallationsLayer({ source, surface, overlay, render, cli
       const place = position && Cartographic.fromCartesian(position);
       const next = place ? { lat: degrees(place.latitude), lon: degrees(place.longitude) } : null;
       contextPosition = next && Cartesian3.fromDegrees(next.lon, next.lat);
-      const stays = next && anchor ? haversineKm(next.lat, next.lon, anchor.lat, anchor.lon) * 1_000 <= CONTEXT_ANCHOR_MOVE_M : next === anchor;
+      const stays =
+        next && anchor
+          ? haversineKm(next.lat, next.lon, anchor.lat, anchor.lon) * 1_000 <= CONTEXT_ANCHOR_MOVE_M
+          : next === anchor;
       if (stays) return false;
       anchor = next;
       scheduleLoad();
@@ -232,7 +258,9 @@ export function createInstallationsLayer({ source, surface, overlay, render, cli
 }
 
 function groundPoints(records: readonly InstallationRecord[]): LatLon[] {
-  return records.filter(({ pointOnly }) => !pointOnly).map(({ latitude, longitude }) => ({ lat: latitude, lon: longitude }));
+  return records
+    .filter(({ pointOnly }) => !pointOnly)
+    .map(({ latitude, longitude }) => ({ lat: latitude, lon: longitude }));
 }
 
 function analystRecordOf(record: InstallationRecord): AnalystRecord<'military-installations'> {

@@ -7,7 +7,11 @@ import { type Bounds, tilesForBounds } from '../../../app/vectorTiles/tileMaths.
 import { raceWithAbort } from '../../../lib/abort.ts';
 import type { InstallationRecord } from './installationRecord.ts';
 import { attachNameRecord, createNamesPackLoader, type LoadedNames, selectNamedSites } from './namesPack.ts';
-import { InstallationsAnswer, installationResponseSaturated, parseOverpassInstallations } from './overpassInstallations.ts';
+import {
+  InstallationsAnswer,
+  installationResponseSaturated,
+  parseOverpassInstallations,
+} from './overpassInstallations.ts';
 
 export const MIN_INSTALLATION_TILE_ZOOM = 9;
 const MAX_INSTALLATION_TILES = 16;
@@ -74,7 +78,15 @@ export function createInstallationsSource({
 
   async function getMappedSites(box: Bounds, options: MappedSitesOptions = {}): Promise<MappedSites> {
     const { south, west, north, east } = box;
-    if (!(south >= -90 && north <= 90 && north > south && Math.max(Math.abs(west), Math.abs(east)) <= 180 && east !== west)) {
+    if (
+      !(
+        south >= -90 &&
+        north <= 90 &&
+        north > south &&
+        Math.max(Math.abs(west), Math.abs(east)) <= 180 &&
+        east !== west
+      )
+    ) {
       throw new TypeError('A bounded installation viewport is required');
     }
     options.signal?.throwIfAborted();
@@ -100,7 +112,9 @@ export function createInstallationsSource({
       fetchImpl,
       async httpError(response) {
         const body = await response.json().catch(() => null);
-        const failureReason = ['rate_limited', 'timeout', 'query_failed'].includes(body?.reason) ? body.reason : 'unavailable';
+        const failureReason = ['rate_limited', 'timeout', 'query_failed'].includes(body?.reason)
+          ? body.reason
+          : 'unavailable';
         return Object.assign(featureQueryError(body, response, 'Installation context unavailable'), { failureReason });
       },
     });
@@ -112,7 +126,10 @@ export function createInstallationsSource({
     const zoom = installationTileZoom(box);
     if (zoom === null) return fromPack(box, options);
     let names: LoadedNames | null = null;
-    const naming = raceWithAbort(loadNames(), signal).then((loaded) => (names = loaded), () => null);
+    const naming = raceWithAbort(loadNames(), signal).then(
+      (loaded) => (names = loaded),
+      () => null,
+    );
     const { tiles, partial } = await mapTiles.fetchBounds(box, { zoom, signal }).catch((error) => {
       signal?.throwIfAborted();
       throw Object.assign(error, { failureReason: 'tiles_unavailable' });
@@ -130,17 +147,31 @@ export function createInstallationsSource({
       const saturated = partial || areas.length > MAX_TILE_FEATURES;
       return { records, saturated, status: 'ready', droppedCount: 0, source: 'OpenStreetMap tiles', tileSource: true };
     }
-    return names ? answer() : { ...answer(), enrichment: naming.then((loaded) => (loaded && !signal?.aborted ? answer() : null)) };
+    return names
+      ? answer()
+      : { ...answer(), enrichment: naming.then((loaded) => (loaded && !signal?.aborted ? answer() : null)) };
   }
 
   async function fromPack(box: Bounds, { thinned = true, signal }: MappedSitesOptions): Promise<MappedSites> {
     const names = await raceWithAbort(loadNames(), signal).catch((cause) => {
       signal?.throwIfAborted();
-      throw Object.assign(new Error('Mapped names temporarily unavailable', { cause }), { failureReason: 'names_unavailable' });
+      throw Object.assign(new Error('Mapped names temporarily unavailable', { cause }), {
+        failureReason: 'names_unavailable',
+      });
     });
     const { records, count } = selectNamedSites(names, box, thinned);
     const { source, isSample } = names;
-    return { records, namedInView: count, source, isSample, wide: true, status: 'ready', tileSource: true, saturated: false, droppedCount: 0 };
+    return {
+      records,
+      namedInView: count,
+      source,
+      isSample,
+      wide: true,
+      status: 'ready',
+      tileSource: true,
+      saturated: false,
+      droppedCount: 0,
+    };
   }
 
   /** What a place search calls a military installation. */
@@ -151,9 +182,19 @@ export function createInstallationsSource({
     if (!(Math.abs(latitude) <= 90 && Math.abs(longitude) <= 180 && radiusM >= 1_000 && radiusM <= 50_000)) {
       throw new TypeError('Invalid nearby installation search');
     }
-    const query = new URLSearchParams({ q: 'military installation', lat: latitude.toFixed(5), lon: longitude.toFixed(5), radiusM: String(radiusM) });
+    const query = new URLSearchParams({
+      q: 'military installation',
+      lat: latitude.toFixed(5),
+      lon: longitude.toFixed(5),
+      radiusM: String(radiusM),
+    });
     const schema = v.object({ places: goodRows(Place), configured: v.optional(v.boolean()) });
-    const { data } = await fetchJson(`/api/google/text-search?${query}`, { label: 'Google Places', schema, signal, fetchImpl });
+    const { data } = await fetchJson(`/api/google/text-search?${query}`, {
+      label: 'Google Places',
+      schema,
+      signal,
+      fetchImpl,
+    });
     if (data.configured === false) throw new Error('Google Places needs a key');
     return data;
   }

@@ -29,7 +29,8 @@ export function subjectLoadBox({ lat, lon }: LatLon): LoadArea | null {
       north: Math.min(85, lat + halfHeight),
       east: Math.min(180, lon + halfWidth),
     };
-    if (fitsInTiles(box, MIN_INSTALLATION_TILE_ZOOM)) return { box, coverage: { kind: 'subject', radiusM: Math.round(radiusM) } };
+    if (fitsInTiles(box, MIN_INSTALLATION_TILE_ZOOM))
+      return { box, coverage: { kind: 'subject', radiusM: Math.round(radiusM) } };
   }
   return null;
 }
@@ -37,6 +38,11 @@ export function subjectLoadBox({ lat, lon }: LatLon): LoadArea | null {
 function viewportBox({ camera }: GlobeViewer): LoadArea | null {
   const view = camera.computeViewRectangle();
   if (!view || !(view.north > view.south) || view.east === view.west) return null;
-  const box = { south: degrees(view.south), west: degrees(view.west), north: degrees(view.north), east: degrees(view.east) };
+  const box = {
+    south: degrees(view.south),
+    west: degrees(view.west),
+    north: degrees(view.north),
+    east: degrees(view.east),
+  };
   return { box, coverage: { kind: 'viewport' } };
 }

@@ -45,13 +45,28 @@ export function createNamedMarkers(
       collection.removeAll();
       points.clear();
       for (const record of marked) {
-        const look = record === selected ? { color: Color.WHITE, pixelSize: 13 } : { color: Color.fromCssColorString(colorFor(record)), pixelSize: 7 };
-        const outline = { outlineColor: Color.BLACK, outlineWidth: 1, disableDepthTestDistance: Number.POSITIVE_INFINITY };
+        const look =
+          record === selected
+            ? { color: Color.WHITE, pixelSize: 13 }
+            : { color: Color.fromCssColorString(colorFor(record)), pixelSize: 7 };
+        const outline = {
+          outlineColor: Color.BLACK,
+          outlineWidth: 1,
+          disableDepthTestDistance: Number.POSITIVE_INFINITY,
+        };
         points.set(record.id, collection.add({ id: record.id, position: positionOf(record), ...look, ...outline }));
       }
       const cards = marked
         .filter((record) => record !== selected)
-        .map((record) => siteOverlayCard({ id: record.id, position: positionOf(record), title: record.name, accent: colorFor(record), priority: record.areaM2 }));
+        .map((record) =>
+          siteOverlayCard({
+            id: record.id,
+            position: positionOf(record),
+            title: record.name,
+            accent: colorFor(record),
+            priority: record.areaM2,
+          }),
+        );
       overlay.setEntries(INSTALLATIONS_LAYER_ID, cards, {
         cohortLimit: NAMED_SITES_CAP,
         collisionCapacity: NAMED_MARKER_CAPACITY,

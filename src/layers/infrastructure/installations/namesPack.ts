@@ -38,21 +38,23 @@ export function readNames({ release, classes, records: rows }: InstallationNames
   const sample = /^sample: (.+)/.exec(release)?.[1];
   const source = sample ? `Sample · ${sample}` : 'OpenStreetMap';
   const records = rows
-    .map(([key, name, longitude, latitude, west, south, east, north, classIndex, areaM2]): NamedSite => ({
-      id: `osm:military:${key}`,
-      kind: 'installation',
-      class: classes[classIndex] ?? 'military_land',
-      name,
-      latitude,
-      longitude,
-      areaM2,
-      box: { west, south, east, north },
-      osmKey: sample ? undefined : key,
-      namedArea: true,
-      pointOnly: true,
-      validation: 'unreviewed',
-      sources: [{ name: source, id: key }],
-    }))
+    .map(
+      ([key, name, longitude, latitude, west, south, east, north, classIndex, areaM2]): NamedSite => ({
+        id: `osm:military:${key}`,
+        kind: 'installation',
+        class: classes[classIndex] ?? 'military_land',
+        name,
+        latitude,
+        longitude,
+        areaM2,
+        box: { west, south, east, north },
+        osmKey: sample ? undefined : key,
+        namedArea: true,
+        pointOnly: true,
+        validation: 'unreviewed',
+        sources: [{ name: source, id: key }],
+      }),
+    )
     .sort((a, b) => b.areaM2 - a.areaM2 || (a.id < b.id ? -1 : 1));
   const byId = new Map(records.flatMap((record) => (record.osmKey ? [[record.osmKey, record] as const] : [])));
   return { records, byId, source, isSample: sample !== undefined };

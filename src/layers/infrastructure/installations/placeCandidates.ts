@@ -11,7 +11,10 @@ export function searchCircleOf({ south, west, north, east }: Bounds) {
 }
 
 /** The places that aren't mapped already. */
-export function placeCandidates(places: readonly NearbyPlace[], mapped: readonly InstallationRecord[]): InstallationRecord[] {
+export function placeCandidates(
+  places: readonly NearbyPlace[],
+  mapped: readonly InstallationRecord[],
+): InstallationRecord[] {
   const known = new Set(mapped.map(keyOf));
   const retrievedAt = new Date().toISOString();
   return places

@@ -58,7 +58,10 @@ function selectActiveInfrastructure<Site extends Ranked>(
     return { site, distanceM, score: site.priority + (active.has(site) ? INCUMBENT_BONUS : 0) - penalty };
   });
   // Sorting plain numbers is many times quicker, and tells which few need the whole comparison.
-  const threshold = Float64Array.from(scored, ({ score }) => score).sort().at(-limit) ?? Number.NEGATIVE_INFINITY;
+  const threshold =
+    Float64Array.from(scored, ({ score }) => score)
+      .sort()
+      .at(-limit) ?? Number.NEGATIVE_INFINITY;
   return scored
     .filter(({ score }) => score >= threshold)
     .sort((a, b) => b.score - a.score || a.distanceM - b.distanceM || byId(a.site, b.site))

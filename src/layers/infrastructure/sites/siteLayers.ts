@@ -52,7 +52,18 @@ export function createLocalGeoJsonLinesLayer(id: SiteLayerId, options: SiteLayer
     const tip = base.clone();
     const card = siteOverlayCard({ id: siteId, position: () => tip, ...text, accent: color, priority });
     const ground = { groundM: null, sampledAt: Number.NEGATIVE_INFINITY };
-    const site = { id: siteId, record, geometry: feature.geometry!, priority, card, base, tip, look, show: false, ...ground };
+    const site = {
+      id: siteId,
+      record,
+      geometry: feature.geometry!,
+      priority,
+      card,
+      base,
+      tip,
+      look,
+      show: false,
+      ...ground,
+    };
     sites.set(siteId, site);
     context.registerEntityContext(site, {
       id: siteId,
@@ -77,7 +88,13 @@ export function createLocalGeoJsonLinesLayer(id: SiteLayerId, options: SiteLayer
     stats.source = features.some((feature) => feature.properties?.osm_id) ? 'OpenStreetMap' : 'Local';
     features.forEach(addSite);
     if (sites.size > 0) credits.showOsmCredit(viewer, id);
-    getLodDiagnostics = showSites(viewer, lifetime, { layerId: id, labelGridPx, sites: [...sites.values()], overlay, render });
+    getLodDiagnostics = showSites(viewer, lifetime, {
+      layerId: id,
+      labelGridPx,
+      sites: [...sites.values()],
+      overlay,
+      render,
+    });
 
     const siteOf = (pickedId: string | null) => sites.get(pickedId?.replace(/#\d+$/, '') ?? '');
     const onClick = (click: { id: string | null }) => visit(viewer, siteOf(click.id));

@@ -129,7 +129,11 @@ export function showSites(viewer: GlobeViewer, on: Lifetime, options: SiteSceneO
       shapesBySite.delete(site);
     }
     for (const site of near) {
-      if (!shapesBySite.has(site)) shapesBySite.set(site, shapesOf(site).map((shape) => shapes.entities.add(shape)));
+      if (!shapesBySite.has(site))
+        shapesBySite.set(
+          site,
+          shapesOf(site).map((shape) => shapes.entities.add(shape)),
+        );
     }
   }
 

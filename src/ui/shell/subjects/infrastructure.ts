@@ -13,6 +13,7 @@ export const infrastructure: ShellSubject = {
     if (!layer || !panel) return;
     const view = createAwarenessView({ viewer, layer, panel });
     lifetime.add(() => view.destroy());
+    lifetime.add(layer.subscribe(() => panel.parentElement?.toggleAttribute('hidden', !layer.isOn())));
   },
 
   connect({ navigation, lifetime }, dataManager) {
