@@ -24,6 +24,9 @@ export const PAGE_ADDRESSES = {
   firms: { setting: 'ZLM_FIRMS_URL', url: 'https://firms.modaps.eosdis.nasa.gov' },
   tomTom: { setting: 'ZLM_TOMTOM_URL', url: 'https://api.tomtom.com' },
   mapillaryGraph: { setting: 'ZLM_MAPILLARY_GRAPH_URL', url: 'https://graph.mapillary.com' },
+  // Only linked to.
+  hurricaneSite: { setting: 'ZLM_NHC_SITE_URL', url: 'https://www.nhc.noaa.gov' },
+  incidentPages: { setting: 'ZLM_INCIDENT_PAGE_BASE_URL', url: 'https://inciweb.wildfire.gov' },
 } as const satisfies Record<string, PageAddress>;
 
 export interface PageAddress {

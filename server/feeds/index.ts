@@ -1,3 +1,9 @@
+import { weatherImagery } from './weather/weatherImagery.ts';
+import { wind } from './weather/wind.ts';
+import { cyclones } from './hazards/cyclones.ts';
+import { firms } from './hazards/firms.ts';
+import { firePerimeters } from './hazards/firePerimeters.ts';
+import { inciweb } from './hazards/inciweb.ts';
 import { adsbdb } from './adsbdb.ts';
 import { cameras } from './cameras/cameras.ts';
 import { celestrak } from './celestrak.ts';
@@ -38,4 +44,10 @@ export const FEEDS: readonly Feed[] = [
   cameras,
   celestrak,
   launches,
+  weatherImagery,
+  wind,
+  cyclones,
+  firms,
+  firePerimeters,
+  inciweb,
 ];

@@ -1,3 +1,4 @@
+import { forecastMap, observedMap } from '../earth/weatherMaps.ts';
 import { parentPort } from 'node:worker_threads';
 import { encode } from 'jpeg-js';
 import { PNG } from 'pngjs';
@@ -44,6 +45,8 @@ const TASKS = {
   /** What a map holds, and which cities lie round a spot. */
   mapElementsIn,
   citiesAt,
+  observedMap,
+  forecastMap,
 };
 
 export type Tasks = typeof TASKS;

@@ -1,3 +1,7 @@
+import { ncepRadar, nowCoast } from './nowCoast.ts';
+import { gfs, ifs } from './forecastStores.ts';
+import { hurricaneCentre } from './hurricaneCentre.ts';
+import { inciweb, wfigs } from './wildfireAgencies.ts';
 import type { WorldService } from '../service.ts';
 import { adsbdb } from './adsbdb.ts';
 import { adsbLol } from './adsbLol.ts';
@@ -55,4 +59,11 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   reearthTerrain,
   tomTom,
   usgs,
+  nowCoast,
+  ncepRadar,
+  gfs,
+  ifs,
+  hurricaneCentre,
+  wfigs,
+  inciweb,
 ];

@@ -1,0 +1,76 @@
+import type { LonLat } from '../../../contract/geo.ts';
+import { type LonLatRing, pointInLonLatRing, signedRingAreaKm2 } from '../../../contract/rings.ts';
+
+/** About 100 m. */
+const TOLERANCE_DEG = 0.001;
+
+/**
+ * Sorts the rings of one fire into simplified polygons. The service sends a fire of several parts as one polygon whose
+ * first ring may be a speck; only the direction tells outlines from holes, and the largest ring is an outline.
+ */
+export function toPolygons(coordinates: unknown): LonLatRing[][] {
+  const rings = findRings(coordinates)
+    .map((ring) => ({ ring, area: signedRingAreaKm2(ring) }))
+    .filter(({ area }) => Math.abs(area) > 1e-6)
+    .sort((a, b) => Math.abs(b.area) - Math.abs(a.area));
+  const polygons: LonLatRing[][] = [];
+  for (const { ring, area } of rings) {
+    const isHole = area * rings[0]!.area < 0;
+    // The last is the smallest: an island in a hole may have holes of its own.
+    const around = isHole ? polygons.findLast(([outline]) => liesWithin(ring, outline!)) : undefined;
+    if (around) around.push(ring);
+    else polygons.push([ring]);
+  }
+  return polygons
+    .map((polygon) => polygon.map(simplify))
+    .filter(([outline]) => outline!.length >= 4)
+    .map((polygon) => polygon.filter((ring) => ring.length >= 4));
+}
+
+/** The closed rings of a Polygon or MultiPolygon. */
+function findRings(coordinates: unknown): LonLatRing[] {
+  if (!Array.isArray(coordinates) || !Array.isArray(coordinates[0])) return [];
+  if (Array.isArray(coordinates[0][0])) return coordinates.flatMap(findRings);
+  if (!coordinates.every(isPlace)) return [];
+  return [String(coordinates[0]) === String(coordinates.at(-1)) ? coordinates : [...coordinates, coordinates[0]!]];
+}
+
+function isPlace(point: unknown): point is LonLat {
+  if (!Array.isArray(point) || typeof point[0] !== 'number' || typeof point[1] !== 'number') return false;
+  return Math.abs(point[0]) <= 180 && Math.abs(point[1]) <= 90;
+}
+
+/** A hole may touch its outline, so more than one of its points is tried. */
+function liesWithin(ring: LonLatRing, outline: LonLatRing): boolean {
+  return [ring[0]!, ring[ring.length >> 1]!].some(([lon, lat]) => pointInLonLatRing(lon, lat, outline));
+}
+
+/** Douglas-Peucker. A small ring gets a finer tolerance, or a fire of a few acres would vanish. */
+function simplify(ring: LonLatRing): LonLatRing {
+  const sideDeg = Math.sqrt(Math.abs(signedRingAreaKm2(ring))) / 111;
+  const tolerance = Math.min(TOLERANCE_DEG, sideDeg / 10);
+  const kept = new Set([0, ring.length - 1]);
+  const spans: [number, number][] = [[0, ring.length - 1]];
+  for (let span = spans.pop(); span; span = spans.pop()) {
+    const [from, to] = span;
+    let [farthest, worst] = [0, tolerance ** 2];
+    for (let index = from + 1; index < to; index++) {
+      const distance = squaredDistance(ring[index]!, ring[from]!, ring[to]!);
+      if (distance > worst) [farthest, worst] = [index, distance];
+    }
+    if (!farthest) continue;
+    kept.add(farthest);
+    spans.push([from, farthest], [farthest, to]);
+  }
+  return ring.filter((_, index) => kept.has(index)).map(([lon, lat]) => [toMetre(lon), toMetre(lat)]);
+}
+
+function squaredDistance(point: LonLat, from: LonLat, to: LonLat): number {
+  const east = to[0] - from[0];
+  const north = to[1] - from[1];
+  const along = ((point[0] - from[0]) * east + (point[1] - from[1]) * north) / (east * east + north * north || 1);
+  const share = Math.max(0, Math.min(1, along));
+  return (from[0] + share * east - point[0]) ** 2 + (from[1] + share * north - point[1]) ** 2;
+}
+
+const toMetre = (degrees: number) => Math.round(degrees * 1e5) / 1e5;
