@@ -76,14 +76,32 @@ export const OUTSIDE_ADDRESSES = {
     url: 'https://ll.thespacedevs.com/2.3.0',
     title: 'Launch Library 2',
   },
-  nowCoast: { setting: 'ZLM_NOWCOAST_URL', url: 'https://nowcoast.noaa.gov/geoserver/observations', title: 'NOAA nowCOAST', atOnce: 6 },
-  ncepRadar: { setting: 'ZLM_NCEP_RADAR_URL', url: 'https://opengeo.ncep.noaa.gov/geoserver/conus', title: 'NOAA NCEP', atOnce: 4 },
+  nowCoast: {
+    setting: 'ZLM_NOWCOAST_URL',
+    url: 'https://nowcoast.noaa.gov/geoserver/observations',
+    title: 'NOAA nowCOAST',
+    atOnce: 6,
+  },
+  ncepRadar: {
+    setting: 'ZLM_NCEP_RADAR_URL',
+    url: 'https://opengeo.ncep.noaa.gov/geoserver/conus',
+    title: 'NOAA NCEP',
+    atOnce: 4,
+  },
   gfs: { setting: 'ZLM_GFS_URL', url: 'https://noaa-gfs-bdp-pds.s3.amazonaws.com', title: 'NOAA GFS' },
   ifs: { setting: 'ZLM_IFS_URL', url: 'https://data.ecmwf.int/forecasts', title: 'ECMWF' },
   hurricaneCentre: { setting: 'ZLM_NHC_URL', url: 'https://www.nhc.noaa.gov', title: 'NOAA NHC' },
-  hurricaneMaps: { setting: 'ZLM_NHC_MAPS_URL', url: 'https://mapservices.weather.noaa.gov/tropical/rest/services/tropical/NHC_tropical_weather_summary/MapServer', title: 'NOAA NHC maps' },
+  hurricaneMaps: {
+    setting: 'ZLM_NHC_MAPS_URL',
+    url: 'https://mapservices.weather.noaa.gov/tropical/rest/services/tropical/NHC_tropical_weather_summary/MapServer',
+    title: 'NOAA NHC maps',
+  },
   firms: { setting: 'ZLM_FIRMS_URL', url: 'https://firms.modaps.eosdis.nasa.gov', title: 'NASA FIRMS' },
-  wfigs: { setting: 'ZLM_WFIGS_URL', url: 'https://services3.arcgis.com/T4QMspbfLg3qTGWY/arcgis/rest/services/WFIGS_Interagency_Perimeters_Current/FeatureServer/0', title: 'NIFC WFIGS' },
+  wfigs: {
+    setting: 'ZLM_WFIGS_URL',
+    url: 'https://services3.arcgis.com/T4QMspbfLg3qTGWY/arcgis/rest/services/WFIGS_Interagency_Perimeters_Current/FeatureServer/0',
+    title: 'NIFC WFIGS',
+  },
   inciweb: { setting: 'ZLM_INCIWEB_URL', url: 'https://inciweb.wildfire.gov', title: 'InciWeb' },
 } as const satisfies Record<string, OutsideService>;
 

@@ -1,9 +1,3 @@
-import { weatherImagery } from './weather/weatherImagery.ts';
-import { wind } from './weather/wind.ts';
-import { cyclones } from './hazards/cyclones.ts';
-import { firms } from './hazards/firms.ts';
-import { firePerimeters } from './hazards/firePerimeters.ts';
-import { inciweb } from './hazards/inciweb.ts';
 import { adsbdb } from './adsbdb.ts';
 import { cameras } from './cameras/cameras.ts';
 import { celestrak } from './celestrak.ts';
@@ -11,6 +5,10 @@ import type { Feed } from './feed.ts';
 import { flights } from './flights.ts';
 import { geocode } from './geocode.ts';
 import { googlePlaces } from './googlePlaces.ts';
+import { cyclones } from './hazards/cyclones.ts';
+import { firePerimeters } from './hazards/firePerimeters.ts';
+import { firms } from './hazards/firms.ts';
+import { inciweb } from './hazards/inciweb.ts';
 import { hudSummary } from './hudSummary.ts';
 import { launches } from './launches.ts';
 import { military } from './military.ts';
@@ -23,6 +21,8 @@ import { terrainHeights } from './terrainHeights.ts';
 import { tilesToken } from './tilesToken.ts';
 import { vessels } from './vessels/vessels.ts';
 import { voiceSignIn } from './voiceSignIn.ts';
+import { weatherImagery } from './weather/weatherImagery.ts';
+import { wind } from './weather/wind.ts';
 
 /** Every feed of the server, one line each. */
 export const FEEDS: readonly Feed[] = [

@@ -1,4 +1,3 @@
-import { forecastMap, observedMap } from '../earth/weatherMaps.ts';
 import { parentPort } from 'node:worker_threads';
 import { encode } from 'jpeg-js';
 import { PNG } from 'pngjs';
@@ -6,6 +5,7 @@ import { citiesAt, mapElementsIn } from '../earth/mapElements.ts';
 import type { TileId } from '../earth/mercator.ts';
 import { elevationM, geoidM } from '../earth/terrain.ts';
 import { isLand } from '../earth/water.ts';
+import { forecastMap, observedMap } from '../earth/weatherMaps.ts';
 import { drawAerial } from './aerial.ts';
 import { Canvas } from './canvas.ts';
 import { photorealTile } from './photorealTile.ts';

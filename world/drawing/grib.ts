@@ -31,7 +31,15 @@ export function writeGrib(
 
   section(1, 21);
   const shape = section(3, 72);
-  const fields = { 6: nx * ny, 30: nx, 34: ny, 46: 90e6, 50: grid.firstLongitude * 1e6, 63: grid.step * 1e6, 67: grid.step * 1e6 };
+  const fields = {
+    6: nx * ny,
+    30: nx,
+    34: ny,
+    46: 90e6,
+    50: grid.firstLongitude * 1e6,
+    63: grid.step * 1e6,
+    67: grid.step * 1e6,
+  };
   for (const [offset, value] of Object.entries(fields)) shape.writeUInt32BE(value, Number(offset));
   section(4, 34);
   const packing = section(5, 21);
@@ -42,7 +50,10 @@ export function writeGrib(
   section(6, 6)[5] = 255;
   const data = section(7, 5 + 2 * nx * ny);
   for (let index = 0; index < nx * ny; index++) {
-    const value = valueAt((grid.firstLongitude + (index % nx) * grid.step) % 360, 90 - Math.floor(index / nx) * grid.step);
+    const value = valueAt(
+      (grid.firstLongitude + (index % nx) * grid.step) % 360,
+      90 - Math.floor(index / nx) * grid.step,
+    );
     data.writeUInt16BE(Math.max(0, Math.min(0xffff, Math.round((value - min) * scale))), 5 + 2 * index);
   }
   message.write('7777', at);

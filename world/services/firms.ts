@@ -7,7 +7,11 @@ import type { WorldService } from '../service.ts';
 const DAY_MS = 86_400_000;
 
 /** Suomi NPP is missing: it has fallen silent. */
-const SATELLITES: Readonly<Record<string, string>> = { VIIRS_NOAA20_NRT: 'N20', VIIRS_NOAA21_NRT: 'N21', MODIS_NRT: 'Aqua' };
+const SATELLITES: Readonly<Record<string, string>> = {
+  VIIRS_NOAA20_NRT: 'N20',
+  VIIRS_NOAA21_NRT: 'N21',
+  MODIS_NRT: 'Aqua',
+};
 
 /** NASA FIRMS: the fires of the whole world, and the call with which a key is tried. */
 export const firms: WorldService = {
@@ -15,13 +19,18 @@ export const firms: WorldService = {
   settings: { ZLM_FIRMS_URL: '' },
 
   handle(_, path, { clock }) {
-    const [, key, source, days] = /^\/api\/(?:data_availability|area)\/csv\/([^/]+)\/(\w+)(?:\/world\/([1-5]))?$/.exec(path) ?? [];
+    const [, key, source, days] =
+      /^\/api\/(?:data_availability|area)\/csv\/([^/]+)\/(\w+)(?:\/world\/([1-5]))?$/.exec(path) ?? [];
     if (!key) return new Response(null, { status: 404 });
     const day = (ageDays: number) => new Date(clock.now() - ageDays * DAY_MS).toISOString().slice(0, 10);
     return (
       // The real service, too, refuses with a text alone.
       refuseKey(decodeURIComponent(key), { status: 200, body: 'Invalid MAP_KEY.' }) ??
-      new Response(days ? table(source!, Number(days), clock.now()) : `data_id,min_date,max_date\n${source},${day(60)},${day(0)}\n`)
+      new Response(
+        days
+          ? table(source!, Number(days), clock.now())
+          : `data_id,min_date,max_date\n${source},${day(60)},${day(0)}\n`,
+      )
     );
   },
 };
@@ -30,7 +39,9 @@ export const firms: WorldService = {
 function table(source: string, days: number, nowMs: number): string {
   const [satellite, instrument] = [SATELLITES[source], source.split('_')[0]];
   const isModis = instrument === 'MODIS';
-  const lines = [`latitude,longitude,${isModis ? 'brightness' : 'bright_ti4'},acq_date,acq_time,satellite,instrument,confidence,frp,daynight`];
+  const lines = [
+    `latitude,longitude,${isModis ? 'brightness' : 'bright_ti4'},acq_date,acq_time,satellite,instrument,confidence,frp,daynight`,
+  ];
   const today = Math.floor(nowMs / DAY_MS);
   for (let day = today - days + 1; satellite && day <= today; day++) {
     firesOn(day).forEach((fire, index) => {

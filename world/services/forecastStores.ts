@@ -7,8 +7,24 @@ const WIND = { min: -200, decimals: 2, factor: 1, offset: 0 };
 
 /** The messages of each file, in order, with their names in both indexes and their way from our units to theirs. */
 const FIELDS = [
-  { quantity: 'pressureHpa', gfs: 'PRMSL:mean sea level', ifs: 'msl', min: 80_000, decimals: 0, factor: 100, offset: 0 },
-  { quantity: 'temperatureC', gfs: 'TMP:2 m above ground', ifs: '2t', min: 150, decimals: 2, factor: 1, offset: 273.15 },
+  {
+    quantity: 'pressureHpa',
+    gfs: 'PRMSL:mean sea level',
+    ifs: 'msl',
+    min: 80_000,
+    decimals: 0,
+    factor: 100,
+    offset: 0,
+  },
+  {
+    quantity: 'temperatureC',
+    gfs: 'TMP:2 m above ground',
+    ifs: '2t',
+    min: 150,
+    decimals: 2,
+    factor: 1,
+    offset: 273.15,
+  },
   { quantity: 'eastMps', gfs: 'UGRD:10 m above ground', ifs: '10u', ...WIND },
   { quantity: 'northMps', gfs: 'VGRD:10 m above ground', ifs: '10v', ...WIND },
 ] as const;
@@ -53,7 +69,11 @@ function forecastStore({ name, path: pattern, delayHours, grid, indexLine }: Sto
 
       const field = FIELDS[Number(/^bytes=(\d+)-/.exec(request.headers.get('range') ?? '')?.[1]) / length];
       if (!field) return new Response(null, { status: 416 });
-      const map = await askEarth('forecastMap', { quantity: field.quantity, timeMs: runMs + Number(ahead) * HOUR_MS, seed });
+      const map = await askEarth('forecastMap', {
+        quantity: field.quantity,
+        timeMs: runMs + Number(ahead) * HOUR_MS,
+        seed,
+      });
       const valueAt = (lon: number, lat: number) =>
         map[Math.round(90 - lat) * 360 + (Math.round(lon) % 360)]! * field.factor + field.offset;
       return new Response(writeGrib(grid, field, valueAt), { status: 206 });

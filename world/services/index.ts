@@ -1,7 +1,3 @@
-import { ncepRadar, nowCoast } from './nowCoast.ts';
-import { gfs, ifs } from './forecastStores.ts';
-import { hurricaneCentre } from './hurricaneCentre.ts';
-import { inciweb, wfigs } from './wildfireAgencies.ts';
 import type { WorldService } from '../service.ts';
 import { adsbdb } from './adsbdb.ts';
 import { adsbLol } from './adsbLol.ts';
@@ -13,12 +9,15 @@ import { celestrak } from './celestrak.ts';
 import { cesiumIon } from './cesiumIon.ts';
 import { esriImagery } from './esriImagery.ts';
 import { firms } from './firms.ts';
+import { gfs, ifs } from './forecastStores.ts';
 import { gdelt } from './gdelt.ts';
 import { googleNews } from './googleNews.ts';
 import { googleOauth } from './googleOauth.ts';
 import { googleTiles } from './googleTiles.ts';
+import { hurricaneCentre } from './hurricaneCentre.ts';
 import { launchLibrary } from './launchLibrary.ts';
 import { mapillary } from './mapillary.ts';
+import { ncepRadar, nowCoast } from './nowCoast.ts';
 import { openAi } from './openAi.ts';
 import { openFreeMap } from './openFreeMap.ts';
 import { openMeteo } from './openMeteo.ts';
@@ -29,6 +28,7 @@ import { overpass } from './overpass.ts';
 import { reearthTerrain } from './reearthTerrain.ts';
 import { tomTom } from './tomTom.ts';
 import { usgs } from './usgs.ts';
+import { inciweb, wfigs } from './wildfireAgencies.ts';
 
 /** Every outside service that the simulated Earth stands in for, one file each. */
 export const WORLD_SERVICES: readonly WorldService[] = [

@@ -45,11 +45,14 @@ function mapServer(name: string, setting: string, layers: Record<string, MapLaye
       const here = Object.entries(layers).filter(([, layer]) => layer.path === path);
       if (query.get('request') === 'GetCapabilities') {
         const described = here.map(([name, layer]) => describe(name, layer, world.clock.now())).join('');
-        return xml(`<WMS_Capabilities version="1.3.0"><Capability><Layer>${described}</Layer></Capability></WMS_Capabilities>`);
+        return xml(
+          `<WMS_Capabilities version="1.3.0"><Capability><Layer>${described}</Layer></Capability></WMS_Capabilities>`,
+        );
       }
       const layer = here.find(([name]) => name === query.get('layers'))?.[1];
       // The real one, too, reports errors with status 200.
-      if (!layer) return xml('<ServiceExceptionReport><ServiceException code="LayerNotDefined"/></ServiceExceptionReport>');
+      if (!layer)
+        return xml('<ServiceExceptionReport><ServiceException code="LayerNotDefined"/></ServiceExceptionReport>');
       return new Response(await draw(layer, query, world), { headers: { 'content-type': 'image/png' } });
     },
   };
@@ -59,7 +62,9 @@ const xml = (body: string) => new Response(`<?xml version="1.0"?>${body}`, { hea
 
 function describe(name: string, { everyMin, lateMin, frames, box }: MapLayer, nowMs: number): string {
   const newest = Math.floor((nowMs / 60_000 - lateMin) / everyMin);
-  const times = Array.from({ length: frames }, (_, i) => new Date((newest - frames + 1 + i) * everyMin * 60_000).toJSON());
+  const times = Array.from({ length: frames }, (_, i) =>
+    new Date((newest - frames + 1 + i) * everyMin * 60_000).toJSON(),
+  );
   const edges = ['westBoundLongitude', 'southBoundLatitude', 'eastBoundLongitude', 'northBoundLatitude']
     .map((tag, index) => `<${tag}>${box[index]}</${tag}>`)
     .join('');

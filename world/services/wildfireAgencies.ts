@@ -62,7 +62,11 @@ function outline(middle: Spot, radiusM: number): number[][] {
   return Array.from({ length: 121 }, (_, index) => {
     const course = (index % 120) * 3;
     const angle = (course * Math.PI) / 180 + middle.lon;
-    const { lon, lat } = spotAt(middle, course, radiusM * (1 + 0.25 * Math.sin(3 * angle) + 0.08 * Math.sin(11 * angle)));
+    const { lon, lat } = spotAt(
+      middle,
+      course,
+      radiusM * (1 + 0.25 * Math.sin(3 * angle) + 0.08 * Math.sin(11 * angle)),
+    );
     return [lon, lat];
   });
 }

@@ -21,7 +21,10 @@ export const firms: Feed = (services) => [
     path: '/api/firms',
     timeLimitMs: 60 * SECOND_MS,
     async handle(request) {
-      const [key, spareKey] = [services.settings.keys.FIRMS_MAP_KEY, request.headers.get('x-firms-map-key')?.trim()].filter(Boolean);
+      const [key, spareKey] = [
+        services.settings.keys.FIRMS_MAP_KEY,
+        request.headers.get('x-firms-map-key')?.trim(),
+      ].filter(Boolean);
       if (!key) throw new HttpError(503, 'no_key');
       let kept = await loadFires(services, key).catch((error: UpstreamError) => error);
       const failure = kept instanceof Error ? kept : kept.failure;

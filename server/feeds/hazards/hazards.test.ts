@@ -19,7 +19,11 @@ async function serve(env: Record<string, string> = {}) {
     env: { ...world.settings, ...env },
     now: world.clock.now,
   });
-  return { world, call, json: async <T>(path: string, init?: RequestInit) => (await (await call(path, init)).json()) as T };
+  return {
+    world,
+    call,
+    json: async <T>(path: string, init?: RequestInit) => (await (await call(path, init)).json()) as T,
+  };
 }
 
 test('serves storms that the page accepts, also across the date line and without movement', SLOW, async () => {
@@ -37,16 +41,34 @@ test('serves storms that the page accepts, also across the date line and without
 });
 
 test('a bad cone costs the geometry, a foreign link the link, and a bad name the storm', () => {
-  const publicAdvisory = { advNum: '016A', issuance: '2026-09-26T15:00:00Z', url: 'https://www.nhc.noaa.gov.example/text/A.shtml' };
-  const storm = { id: 'al092026', name: 'Zelma', classification: 'HU', latitudeNumeric: 24, longitudeNumeric: -86, publicAdvisory };
+  const publicAdvisory = {
+    advNum: '016A',
+    issuance: '2026-09-26T15:00:00Z',
+    url: 'https://www.nhc.noaa.gov.example/text/A.shtml',
+  };
+  const storm = {
+    id: 'al092026',
+    name: 'Zelma',
+    classification: 'HU',
+    latitudeNumeric: 24,
+    longitudeNumeric: -86,
+    publicAdvisory,
+  };
   const layer = (type: string, coordinates: unknown[]) => [
     { geometry: { type, coordinates }, properties: { basin: 'AL', stormnum: 9, advisnum: '16A', tau: 12 } },
   ];
-  const line = [[-86, 24], [-87, 25]];
-  const layers = { points: layer('Point', line[0]!), tracks: layer('LineString', line), cones: layer('Polygon', [line]) };
-  expect(readStorms([null, { ...storm, id: 'al102026', name: '<b>' }, storm], layers, 'https://www.nhc.noaa.gov')).toMatchObject([
-    { id: 'al092026', advisoryNumber: '16A', geometryStatus: 'unavailable', advisoryUrl: null },
-  ]);
+  const line = [
+    [-86, 24],
+    [-87, 25],
+  ];
+  const layers = {
+    points: layer('Point', line[0]!),
+    tracks: layer('LineString', line),
+    cones: layer('Polygon', [line]),
+  };
+  expect(
+    readStorms([null, { ...storm, id: 'al102026', name: '<b>' }, storm], layers, 'https://www.nhc.noaa.gov'),
+  ).toMatchObject([{ id: 'al092026', advisoryNumber: '16A', geometryStatus: 'unavailable', advisoryUrl: null }]);
 });
 
 test("serves the last 24 hours of fires, with the caller's key when the server's is refused", SLOW, async () => {
@@ -54,8 +76,13 @@ test("serves the last 24 hours of fires, with the caller's key when the server's
   const { world, call, json } = await serve({ FIRMS_MAP_KEY: 'wrong' });
   expect((await call('/api/firms')).status).toBe(502);
 
-  const { fires, sources, stale } = await json<FirmsSnapshot>('/api/firms', { headers: { 'x-firms-map-key': 'simulated' } });
-  const agesH = fires.map(({ acqDate, acqTime }) => (world.clock.now() - Date.parse(`${acqDate}T${acqTime.replace(/../, '$&:')}Z`)) / 3_600_000);
+  const { fires, sources, stale } = await json<FirmsSnapshot>('/api/firms', {
+    headers: { 'x-firms-map-key': 'simulated' },
+  });
+  const agesH = fires.map(
+    ({ acqDate, acqTime }) =>
+      (world.clock.now() - Date.parse(`${acqDate}T${acqTime.replace(/../, '$&:')}Z`)) / 3_600_000,
+  );
   expect(Math.max(...agesH)).toBeGreaterThan(14);
   expect(Math.max(...agesH)).toBeLessThan(24.1);
   expect([stale, sources.every(({ ok }) => ok)]).toEqual([false, true]);
@@ -66,18 +93,44 @@ test('regroups a fire of several parts, and finds its page', SLOW, async () => {
   const { rows } = await json<{ rows: PerimeterRecord[] }>('/api/fire-perimeters');
   expect(rows[0]).toMatchObject({ name: 'Cedar Gap', state: 'US-CA', polygons: [{ length: 2 }, { length: 1 }] });
   expect(rows[1]).not.toHaveProperty('containedPct');
-  expect(await json('/api/fire-perimeters/inciweb/index')).toContainEqual({ incident_id: '330000', incident_title: 'Cedar Gap Fire', tau: 'CAZLM' });
-  expect(await json('/api/fire-perimeters/inciweb/publication/330000')).toMatchObject({ createdMs: rows[0]!.discoveredTime! + 86_400_000 });
+  expect(await json('/api/fire-perimeters/inciweb/index')).toContainEqual({
+    incident_id: '330000',
+    incident_title: 'Cedar Gap Fire',
+    tau: 'CAZLM',
+  });
+  expect(await json('/api/fire-perimeters/inciweb/publication/330000')).toMatchObject({
+    createdMs: rows[0]!.discoveredTime! + 86_400_000,
+  });
 });
 
 test('reads every page of perimeters, keeps ids apart and drops incidents without a ring', SLOW, async () => {
-  const fire = (ring: number[][]) => ({ geometry: { type: 'Polygon', coordinates: [ring] }, properties: { poly_IRWINID: 'a:b' } });
-  const good = fire([[0, 0], [0, 1], [1, 1], [0, 0]]);
+  const fire = (ring: number[][]) => ({
+    geometry: { type: 'Polygon', coordinates: [ring] },
+    properties: { poly_IRWINID: 'a:b' },
+  });
+  const good = fire([
+    [0, 0],
+    [0, 1],
+    [1, 1],
+    [0, 0],
+  ]);
   const pages: Record<string, object> = {
-    0: { properties: { exceededTransferLimit: true }, features: [good, fire([[0, 0], [1, 1], [0, 0]]), { geometry: null }] },
+    0: {
+      properties: { exceededTransferLimit: true },
+      features: [
+        good,
+        fire([
+          [0, 0],
+          [1, 1],
+          [0, 0],
+        ]),
+        { geometry: null },
+      ],
+    },
     3: { features: [good] },
   };
-  const fetchImpl: typeof fetch = async (url) => Response.json(pages[new URL(String(url)).searchParams.get('resultOffset')!]);
+  const fetchImpl: typeof fetch = async (url) =>
+    Response.json(pages[new URL(String(url)).searchParams.get('resultOffset')!]);
   const response = await serveFeed(firePerimeters, { fetchImpl })('/api/fire-perimeters');
   expect(await response.json()).toMatchObject({ rows: [{ stableId: 'a-b' }, { stableId: 'a-b~2' }] });
 });

@@ -111,7 +111,9 @@ function joinParts(features: readonly Feature[], type: string) {
 /** A storm over the date line comes with longitudes past ±180. The globe joins neighbours the short way round. */
 function wrapped(coordinates: unknown): unknown {
   if (!Array.isArray(coordinates)) return coordinates;
-  return typeof coordinates[0] === 'number' ? [wrapLongitude(coordinates[0]), coordinates[1]] : coordinates.map(wrapped);
+  return typeof coordinates[0] === 'number'
+    ? [wrapLongitude(coordinates[0]), coordinates[1]]
+    : coordinates.map(wrapped);
 }
 
 function toPosition([lon, lat]: readonly unknown[]) {
@@ -128,4 +130,8 @@ function officialLink(url: unknown, isOutlook: boolean, site: string): string | 
 }
 
 const toIso = (time: unknown) => new Date(String(time)).toJSON();
-const toAdvisoryNumber = (text: unknown) => String(text).trim().toUpperCase().replace(/^0+(?=\d)/, '');
+const toAdvisoryNumber = (text: unknown) =>
+  String(text)
+    .trim()
+    .toUpperCase()
+    .replace(/^0+(?=\d)/, '');

@@ -33,12 +33,21 @@ export interface Cut {
 /** A PNG of exactly the box; what lies outside the frame's bounds is transparent. */
 export function cutFrame(pixels: Uint8Array, bounds: WeatherBounds, { box, size, isSmooth }: Cut): Promise<Buffer> {
   const shared = overlapOf(bounds, box);
-  if (!shared) return sharp({ create: { ...size, channels: 4, background: TRANSPARENT } }).png().toBuffer();
+  if (!shared)
+    return sharp({ create: { ...size, channels: 4, background: TRANSPARENT } })
+      .png()
+      .toBuffer();
   const { left, top, width, height } = pixelsOf(shared, box, size);
   return sharp(pixels, RAW_FRAME)
     .extract(pixelsOf(shared, bounds, FRAME_SIZE))
     .resize({ width, height, fit: 'fill', kernel: isSmooth ? 'linear' : 'nearest' })
-    .extend({ left, top, right: size.width - left - width, bottom: size.height - top - height, background: TRANSPARENT })
+    .extend({
+      left,
+      top,
+      right: size.width - left - width,
+      bottom: size.height - top - height,
+      background: TRANSPARENT,
+    })
     .png({ compressionLevel: 3, adaptiveFiltering: isSmooth })
     .toBuffer();
 }

@@ -19,29 +19,33 @@ async function serve() {
   return { world, call, json: async <T>(path: string) => (await (await call(path)).json()) as T };
 }
 
-test('fetches a frame once, cuts images and tiles from it, and serves it a while after it left the list', SLOW, async () => {
-  const { world, call, json } = await serve();
-  const { times } = await json<WeatherManifest>('/api/weather/manifest?product=radar');
-  expect(times).toHaveLength(13);
-  const frame = `product=radar&time=${times[0]}`;
-  const sizeOf = async (path: string) => {
-    const { width, height } = await sharp(await (await call(path)).arrayBuffer()).metadata();
-    return `${width}x${height}`;
-  };
+test(
+  'fetches a frame once, cuts images and tiles from it, and serves it a while after it left the list',
+  SLOW,
+  async () => {
+    const { world, call, json } = await serve();
+    const { times } = await json<WeatherManifest>('/api/weather/manifest?product=radar');
+    expect(times).toHaveLength(13);
+    const frame = `product=radar&time=${times[0]}`;
+    const sizeOf = async (path: string) => {
+      const { width, height } = await sharp(await (await call(path)).arrayBuffer()).metadata();
+      return `${width}x${height}`;
+    };
 
-  world.clock.jump(10 * 60_000);
-  expect((await json<WeatherManifest>('/api/weather/manifest?product=radar')).times).not.toContain(times[0]);
-  expect(await sizeOf(`/api/weather/image?${frame}&bbox=-100,30,-94,33&size=1024x512`)).toBe('1024x512');
-  expect(await sizeOf(`/api/weather/tile?${frame}&z=0&x=0&y=0`)).toBe('256x256');
-  expect(await sizeOf(`/api/weather/tile?${frame}&z=0&x=1&y=0`)).toBe('256x256');
-  expect(world.getRequests().nowCoast).toBe(3);
+    world.clock.jump(10 * 60_000);
+    expect((await json<WeatherManifest>('/api/weather/manifest?product=radar')).times).not.toContain(times[0]);
+    expect(await sizeOf(`/api/weather/image?${frame}&bbox=-100,30,-94,33&size=1024x512`)).toBe('1024x512');
+    expect(await sizeOf(`/api/weather/tile?${frame}&z=0&x=0&y=0`)).toBe('256x256');
+    expect(await sizeOf(`/api/weather/tile?${frame}&z=0&x=1&y=0`)).toBe('256x256');
+    expect(world.getRequests().nowCoast).toBe(3);
 
-  for (const bad of [`image?${frame}&size=512x256`, `image?${frame}&bbox=9,0,1,5`, `tile?${frame}&z=1&x=4&y=0`]) {
-    expect((await call(`/api/weather/${bad}`)).status, bad).toBe(400);
-  }
-  world.clock.jump(10 * 60_000);
-  expect((await call(`/api/weather/image?${frame}`)).status).toBe(404);
-});
+    for (const bad of [`image?${frame}&size=512x256`, `image?${frame}&bbox=9,0,1,5`, `tile?${frame}&z=1&x=4&y=0`]) {
+      expect((await call(`/api/weather/${bad}`)).status, bad).toBe(400);
+    }
+    world.clock.jump(10 * 60_000);
+    expect((await call(`/api/weather/image?${frame}`)).status).toBe(404);
+  },
+);
 
 test('takes radar from the second address, and marks what is old or missing, when nowCOAST fails', SLOW, async () => {
   const { world, json } = await serve();
@@ -55,7 +59,9 @@ test('takes radar from the second address, and marks what is old or missing, whe
 });
 
 test('puts a cut where it belongs in the tile', async () => {
-  const eastHalfRed = new Uint32Array(FRAME_SIZE.width * FRAME_SIZE.height).map((_, i) => (i % 4096 < 2048 ? 0 : 0xff0000ff));
+  const eastHalfRed = new Uint32Array(FRAME_SIZE.width * FRAME_SIZE.height).map((_, i) =>
+    i % 4096 < 2048 ? 0 : 0xff0000ff,
+  );
   const cut = { box: { west: -180, south: -90, east: 0, north: 90 }, size: { width: 4, height: 4 }, isSmooth: false };
   const png = await cutFrame(new Uint8Array(eastHalfRed.buffer), { west: -135, south: 0, east: -45, north: 45 }, cut);
   const alphas = await sharp(png).extractChannel(3).raw().toBuffer();
@@ -66,7 +72,12 @@ test('reads times from intervals, other versions and prefixed names', () => {
   const xml = `<Layer><Name>all_rain</Name><Dimension name="time">2020-01-01T00:00:00Z</Dimension></Layer>
     <wms:Layer><wms:Name> radar:rain </wms:Name><Dimension name="time" units="ISO8601"/>
     <Extent name='time'>2026-01-01T00:00:00Z/2026-01-01T00:09:00Z/PT4M, junk, 2026-01-01T00:10:00</Extent></wms:Layer>`;
-  expect(readLayerOffer(xml, 'rain').times.map((time) => time.slice(14))).toEqual(['00:00.000Z', '04:00.000Z', '08:00.000Z', '10:00.000Z']);
+  expect(readLayerOffer(xml, 'rain').times.map((time) => time.slice(14))).toEqual([
+    '00:00.000Z',
+    '04:00.000Z',
+    '08:00.000Z',
+    '10:00.000Z',
+  ]);
   expect(() => readLayerOffer(xml, 'snow')).toThrow();
 });
 
@@ -76,7 +87,10 @@ test.each(['gfs', 'ifs'])('serves the wind and pressure of %s at the right place
   expect(scalar).toMatchObject({ kind: 'pressure', units: 'hPa' });
   const grid = new Float32Array(await (await call(gridUrl)).arrayBuffer());
   expect(grid).toHaveLength(3 * 360 * 181);
-  for (const spot of [{ lat: 50, lon: 10 }, { lat: -40, lon: -179 }]) {
+  for (const spot of [
+    { lat: 50, lon: 10 },
+    { lat: -40, lon: -179 },
+  ]) {
     const { eastMps, northMps, pressureHpa } = weatherAt(spot, Date.parse(cycle.validIso));
     const at = (90 - spot.lat) * 360 + ((spot.lon + 360) % 360);
     [eastMps, northMps, pressureHpa].forEach((value, block) => {
