@@ -14,6 +14,7 @@ export interface LayerRow {
 // biome-ignore format: one line each
 export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'flights', asks: /\/api\/flights/ },
+  { id: 'military', asks: /\/api\/military(\/|$)/ },
   { id: 'ais-live-vessels', asks: /\/api\/vessels/ },
   { id: 'earthquakes', asks: /\/usgs\// },
   { id: 'military-installations', view: { lat: 52.41, lon: 0.56, heightM: 60_000 }, asks: /\/api\/military-installations/ },

@@ -1,6 +1,7 @@
 import type { DataLayer } from '../data/dataLayer.ts';
 import type { LayerServices } from '../data/layerServices.ts';
 import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
+import { createMilitaryFlightsLayer } from '../layers/aircraft/military/militaryLayer.ts';
 import type { MilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
 import { createEarthquakesLayer } from '../layers/earthquakes/earthquakesLayer.ts';
 import { createGlobalContextLayer } from '../layers/globalContext/globalContextLayer.ts';
@@ -31,6 +32,7 @@ export type LayerBindings = Readonly<Record<string, (input: LayerInput) => DataL
  */
 export const LAYER_BINDINGS: LayerBindings = {
   flights: (input) => createFlightsLayer({ ...input, source: input.sources.flights }),
+  military: (input) => createMilitaryFlightsLayer({ ...input, source: input.sources.military }),
   'ais-live-vessels': (input) => createAisVesselsLayer({ ...input, source: input.sources.vessels }),
   earthquakes: (input) => createEarthquakesLayer({ ...input, source: input.sources.earthquakes }),
   'military-installations': (input) => createInstallationsLayer({ ...input, source: input.sources.installations }),

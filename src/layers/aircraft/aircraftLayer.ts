@@ -1,11 +1,12 @@
-import type { DataLayer } from '../../data/dataLayer.ts';
+import type { DataLayer, LayerStats } from '../../data/dataLayer.ts';
 import type { LayerServices } from '../../data/layerServices.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { clearFocusTarget } from '../../overlay/sprites/focusTarget.ts';
-import type { AircraftQuery, AircraftSnapshotSource } from './contacts.ts';
+import type { AircraftQuery, AircraftSnapshot, AircraftSnapshotSource } from './contacts.ts';
 import { createFleetDrawing } from './drawing/fleetDrawing.ts';
 import type { FleetLook } from './drawing/fleetLook.ts';
+import type { AircraftRecord } from './fleet/aircraft.ts';
 import { createEnrichment } from './fleet/enrichment.ts';
 import { beginRefresh, feedStats, resetFeed } from './fleet/feedRecord.ts';
 import type { FleetTracking } from './fleet/fleetParts.ts';
@@ -32,6 +33,13 @@ export interface AircraftLayerKind {
   getQuery(viewer: GlobeViewer | null): AircraftQuery;
   /** Another layer shows this aircraft. */
   isLeftToOtherLayer(id: string): boolean;
+  onEnabledChange?(enabled: boolean): void;
+  /** With everyone in an accepted snapshot. */
+  onSnapshot?(ids: ReadonlySet<string>): void;
+  onTrackedChange?(id: string | null): void;
+  /** What the layer's row says is wrong with a snapshot, in place of its age. */
+  describeProblem?(snapshot: AircraftSnapshot): string | null;
+  adjustStats?(stats: ReturnType<typeof feedStats>): LayerStats;
 }
 
 export interface AircraftLayerOptions extends LayerServices {
@@ -61,7 +69,7 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
     trackedMotion,
     getModelView: trackedModel.getView,
     color: look.trailColor,
-    unknownAltitudeM: rules.unknownAltitudeM,
+    unknownAltitudeM: rules.unknownTrailAltitudeM,
   });
   const following = createFollowing({
     ...services,
@@ -74,7 +82,10 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
     onFollow(aircraft) {
       enrichment.requestTypeEnrichment(aircraft.id, true);
       enrichment.requestRouteEnrichment(aircraft);
+      kind.onTrackedChange?.(aircraft.id);
     },
+    // Later, since the aircraft may then go to the other layer, and whoever released it may still need it.
+    onRelease: () => queueMicrotask(() => kind.onTrackedChange?.(state.trackedId)),
   });
   const isCockpit = cockpit.isActive;
   const tracking = createTracking({
@@ -102,6 +113,7 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
     state,
     tracking: fleetTracking,
     getQuery: kind.getQuery,
+    describeProblem: kind.describeProblem,
     setSourceLabel(label) {
       layer.source = label;
     },
@@ -109,6 +121,7 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
       void militaryRegistry.refreshMilitaryRegistryIfStale().then(icons.recolor);
       const applied = applySnapshot(snapshot, viewer);
       enrichment.sweepAmbientEnrichment();
+      kind.onSnapshot?.(applied.ids);
       return applied;
     },
   });
@@ -133,7 +146,11 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
     update: ingestion.update,
     /** For news between the polls, such as when another layer gives its aircraft back. */
     refreshSoon: () => ingestion.refreshSoon(state.viewer),
-    getStats: () => feedStats(feed, state.now()),
+    getStats(): LayerStats {
+      const stats = feedStats(feed, state.now());
+      return kind.adjustStats?.(stats) ?? stats;
+    },
+    mapAnalystRecord: (id: string, record: AircraftRecord) => terms.mapAnalystRecord({ id, record }),
     getDiagnostics: () => ({
       aircraft: fleet.size,
       tracked: state.trackedId,
@@ -162,6 +179,8 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
       tracking.listen(viewer);
       tick.hurry();
       if (cleanups.length > 0) return;
+      kind.onEnabledChange?.(true);
+      dropLeftAircraft();
       const { scene, camera } = viewer;
       cleanups.push(
         listenToScene(scene.preUpdate, `${rules.name} model`, trackedModel.update),
@@ -171,7 +190,8 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
         listenToScene(scene.postRender, `${rules.name} models`, models.measure),
         listenToScene(camera.moveEnd, `${rules.name} icons`, tick.hurry),
         listenToScene(camera.moveEnd, `${rules.name} ground`, () => void motion.settleOnGround()),
-        militaryRegistry.onMilitaryLayerActiveChange(shareAircraft),
+        militaryRegistry.onMilitaryLayerActiveChange((active) => handOver(active ? 'military' : 'flights')),
+        militaryRegistry.onHandOver(handOver),
       );
     },
 
@@ -186,6 +206,7 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
       drawing.setShown(false);
       params.leaveCockpit();
       render.releaseContinuousRender(identity.id);
+      kind.onEnabledChange?.(false);
     },
 
     destroy(viewer: GlobeViewer): void {
@@ -201,12 +222,13 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
   };
   return layer;
 
-  /** The layer of military flights takes its aircraft over, or gives them back. */
-  function shareAircraft(isMilitaryActive: boolean): void {
-    if (!isMilitaryActive) {
-      ingestion.refreshSoon(state.viewer);
-      return;
-    }
+  /** Aircraft go from one layer to the other: the one drops them, and the other asks its feed. */
+  function handOver(toLayerId: string): void {
+    if (toLayerId !== identity.id) dropLeftAircraft();
+    else if (feed.activeUpdateControllers.size === 0) ingestion.refreshSoon(state.viewer);
+  }
+
+  function dropLeftAircraft(): void {
     const left = [...fleet.values()].filter(({ id }) => fleetTracking.isLeftToOtherLayer(id));
     for (const aircraft of left) {
       fleet.delete(aircraft.id);

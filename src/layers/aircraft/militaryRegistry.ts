@@ -1,3 +1,4 @@
+import { Listeners } from '../../lib/listeners.ts';
 import type { AircraftSnapshotSource } from './contacts.ts';
 
 const REFRESH_AFTER_MS = 60_000;
@@ -17,7 +18,9 @@ export type MilitaryRegistry = ReturnType<typeof createMilitaryRegistry>;
 export function createMilitaryRegistry({ source, now = Date.now }: MilitaryRegistryOptions = {}) {
   const icaos = new Set<string>();
   const listeners = new Set<(active: boolean) => void>();
+  const handOvers = new Listeners<'military'>('[Data:Military] hand-over listener');
   let isLayerActive = false;
+  let followedByFlights: string | null = null;
   let registeredAt = 0;
   let configured: { source: AircraftSnapshotSource; controller: AbortController; refreshing: boolean } | null = null;
   let detach = () => {};
@@ -47,11 +50,13 @@ export function createMilitaryRegistry({ source, now = Date.now }: MilitaryRegis
   }
 
   function registerMilitaryIcaos(ids: Iterable<string | null | undefined> | null | undefined): void {
+    const knownBefore = icaos.size;
     for (const id of ids ?? []) {
       const icao = normalized(id);
       if (icao) icaos.add(icao);
     }
     registeredAt = now();
+    if (isLayerActive && icaos.size > knownBefore) handOvers.publish('military');
   }
 
   if (source) configureSource(source);
@@ -79,6 +84,16 @@ export function createMilitaryRegistry({ source, now = Date.now }: MilitaryRegis
       return () => listeners.delete(listener);
     },
 
+    /** The aircraft that live flights follow stays with them, so that the camera isn't torn off it. */
+    isFollowedByFlights: (id: string) => id === followedByFlights,
+    setFollowedByFlights(id: string | null): void {
+      const released = followedByFlights;
+      followedByFlights = id;
+      if (isLayerActive && released && released !== id && icaos.has(released)) handOvers.publish('military');
+    },
+    /** While both layers are on: more aircraft belong to this one now. */
+    onHandOver: (listener: (toLayerId: 'military') => void) => handOvers.add(listener),
+
     /** Never fails: without news the aircraft stay what they were. */
     async refreshMilitaryRegistryIfStale(): Promise<void> {
       const own = configured;
@@ -99,6 +114,7 @@ export function createMilitaryRegistry({ source, now = Date.now }: MilitaryRegis
       detach();
       forgetAll();
       listeners.clear();
+      handOvers.clear();
       isLayerActive = false;
     },
     getDiagnostics: () => ({ known: icaos.size, registeredAt, isLayerActive, refreshing: configured?.refreshing }),

@@ -45,7 +45,11 @@ export class VesselSelection {
       }),
     );
     lifetime.add(viewer.trackedEntityChanged.addEventListener(() => viewer.trackedEntity && this.clear()));
-    document.addEventListener('keydown', ({ key }) => key === 'Escape' && this.clear(), { signal: lifetime.signal });
+    document.addEventListener(
+      'keydown',
+      ({ key, defaultPrevented }) => key === 'Escape' && !defaultPrevented && this.clear(),
+      { signal: lifetime.signal },
+    );
   }
 
   /** Also flies to a vessel that is selected already. */

@@ -27,6 +27,8 @@ const airplane = (scale?: number) => spec('airplane', 34.41, 6.719, [24.0879, -2
 /** The model for every class that has none of its own. */
 export const AIRPLANE_MODEL: ModelSpec = airplane();
 
+export const FAST_JET_MODEL: ModelSpec = spec('jet', 29.83, 5.631, [18.9103, 0.1266], 0.8);
+
 const MODELS: Readonly<Record<AircraftClass, ModelSpec>> = {
   helicopter: spec('bell206', 8.24, 1.66, [5.2077, -0.0005]),
   light: spec('c172', 7, 1.36, [3.6816, -0.2425]),

@@ -18,6 +18,7 @@ export interface AircraftRecord {
 
   /** Barometric; assumed when it was never reported. */
   readonly altitudeM: number;
+  readonly isAltitudeKnown: boolean;
   /** Above the ellipsoid, as reported. */
   readonly ellipsoidAltitudeM: number | null;
   /** Above the ellipsoid, as drawn: never below the ground. */

@@ -19,12 +19,18 @@ export interface FleetRules {
   readonly renderDelayMs: number;
   /** Assumed of an aircraft in the air that never told its height. */
   readonly unknownAltitudeM: number;
+  /** The same for the way it came. */
+  readonly unknownTrailAltitudeM: number;
   /** Aircraft within this distance of the camera are kept above the ground, as is the tracked one. */
   readonly floorRadiusM: number;
   /** An aircraft that was in the air has likely landed when it is slow and below this. */
   readonly landedBelowM: number;
   /** The feed itself tells type, registration and operator. */
   readonly feedKnowsIdentity: boolean;
+  /** Speed, course and drawn height stay as they were when a report leaves them out. */
+  readonly keepsLastMotion: boolean;
+  /** A history that is too long for the trail loses detail rather than its beginning. */
+  readonly thinsLongTrails: boolean;
 }
 
 /** How the user wants aircraft to look; the names are those of the layer's params. */

@@ -15,6 +15,8 @@ export interface IngestionOptions {
   /** What to ask the feed for. */
   getQuery: (viewer: GlobeViewer | null) => AircraftQuery;
   applySnapshot: ApplySnapshot;
+  /** In place of a stale snapshot's age. */
+  describeProblem?: (snapshot: AircraftSnapshot) => string | null;
   /** Names the source in the layer's row. */
   setSourceLabel: (source: string) => void;
   tracking: Pick<FleetTracking, 'applyPendingTrackingRestore'>;
@@ -23,7 +25,14 @@ export interface IngestionOptions {
 export type Ingestion = ReturnType<typeof createIngestion>;
 
 /** Asks the feed for news. What goes wrong is kept for the layer's row, and the fleet flies on. */
-export function createIngestion({ state, getQuery, applySnapshot, setSourceLabel, tracking }: IngestionOptions) {
+export function createIngestion({
+  state,
+  getQuery,
+  applySnapshot,
+  setSourceLabel,
+  tracking,
+  describeProblem = describeAge,
+}: IngestionOptions) {
   const { feed, rules, now } = state;
   /** The refresh whose answer came last; an answer to an earlier one is old. */
   let latestAnswered = 0;
@@ -60,7 +69,7 @@ export function createIngestion({ state, getQuery, applySnapshot, setSourceLabel
     feed.lastStatus = status ?? 200;
     feed.backoff = snapshot.stale || snapshot.freshness === 'unknown';
     feed.retryAt = 0;
-    feed.lastError = feed.backoff ? describeAge(snapshot) : null;
+    feed.lastError = describeProblem(snapshot);
     feed.lastSource = source;
     feed.lastCoverage = coverage;
     setSourceLabel(source);
@@ -95,7 +104,8 @@ export function createIngestion({ state, getQuery, applySnapshot, setSourceLabel
   });
 }
 
-function describeAge({ ageMs, reason }: AircraftSnapshot): string {
+function describeAge({ ageMs, reason, stale, freshness }: AircraftSnapshot): string | null {
+  if (!stale && freshness !== 'unknown') return null;
   const minutes = Math.max(2, Math.round((ageMs ?? 0) / MINUTE_MS));
   const age = ageMs === null ? 'Source snapshot time unavailable' : `Source snapshot ${minutes} min old`;
   return reason ? `${age} · ${reason}` : age;

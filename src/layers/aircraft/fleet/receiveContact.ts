@@ -33,6 +33,7 @@ export function receiveContact(
   const { latitude, longitude, onGround } = contact;
   const category = contact.category ?? previous?.category ?? null;
   const told = rules.feedKnowsIdentity ? contact : null;
+  const lastMotion = rules.keepsLastMotion ? previous : null;
   const typeCode = told?.typeCode || previous?.typeCode || null;
   const altitudeM = contact.baroAltitudeM ?? previous?.altitudeM ?? (onGround ? 0 : rules.unknownAltitudeM);
   const undulationM = previous?.undulationM ?? undulationAt?.(latitude, longitude) ?? null;
@@ -44,13 +45,14 @@ export function receiveContact(
     latitude,
     longitude,
     altitudeM,
+    isAltitudeKnown: contact.baroAltitudeM !== null || previous?.isAltitudeKnown === true,
     ellipsoidAltitudeM: contact.ellipsoidAltitudeM,
     renderAltitudeM: renderAltitude(contact, previous, undulationM, reception) ?? altitudeM,
     undulationM,
     onGround,
     wasAirborne: !onGround || previous?.wasAirborne === true,
-    speedMps: contact.speedMps ?? previous?.speedMps ?? 0,
-    courseDeg: contact.courseDeg ?? previous?.courseDeg ?? 0,
+    speedMps: contact.speedMps ?? lastMotion?.speedMps ?? 0,
+    courseDeg: contact.courseDeg ?? lastMotion?.courseDeg ?? 0,
     verticalRateMps: contact.verticalRateMps ?? previous?.verticalRateMps ?? null,
     callsign: contact.callsign || previous?.callsign || '',
     originCountry: contact.originCountry || previous?.originCountry || null,
@@ -81,7 +83,7 @@ function renderAltitude(
       (previous && groundFloor.cachedGroundFloor(previous.latitude, previous.longitude));
     return surface ?? known ?? undulationM;
   }
-  const height = known ?? rules.unknownAltitudeM;
+  const height = (rules.keepsLastMotion ? known : reported) ?? rules.unknownAltitudeM;
   if (height >= LOW_ALTITUDE_FLOOR_M || !(isTracked || isNear)) return height;
   floorWarmPoints.push({ lat, lon });
   return groundFloor.floorAltitudeM(height, groundFloor.cachedGroundFloor(lat, lon));

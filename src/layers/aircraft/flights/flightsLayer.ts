@@ -32,6 +32,7 @@ export function createFlightsLayer(options: AircraftLayerOptions) {
       trackingParam: 'selectedFlightsTrackingId',
       getQuery: placeBelow,
       isLeftToOtherLayer: (id) => isMilitaryLayerActive() && isMilitaryIcao(id),
+      onTrackedChange: militaryRegistry.setFollowedByFlights,
     },
     options,
   );

@@ -2,7 +2,7 @@ import { KNOTS_PER_MPS } from '../../../../contract/units.ts';
 import type { AircraftPresentation } from '../../../overlay/selection/tr3bRegistry.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import type { MilitaryRegistry } from '../militaryRegistry.ts';
-import { contactLabel } from '../queries/description.ts';
+import { analystFieldsOf, contactLabel, contextPropertiesOf } from '../queries/description.ts';
 import type { FleetTerms } from '../queries/fleetTerms.ts';
 import { isRoutePlausible } from '../routePlausibility.ts';
 import { flightLevelOrFeet, wholeFeet } from '../units.ts';
@@ -42,21 +42,15 @@ export function createFlightsTerms({
       );
     },
 
-    contextProperties(aircraft, { callsign, registration, onGround, altitudeM, velocityMps, track, stale }) {
-      const { airline, typeName, typeCode } = identityOf(aircraft);
+    contextProperties(aircraft, description) {
+      const { onGround, altitudeM } = description;
+      const { typeName, typeCode } = identityOf(aircraft);
       const route = routeOf(aircraft);
       return {
-        name: contactLabel(aircraft.id, aircraft.record),
-        operator: airline ?? '',
-        callsign: callsign ?? '',
-        registration: registration ?? '',
+        ...contextPropertiesOf(aircraft, description),
         type: typeName || typeCode || '',
         altitude: onGround ? 'on ground' : `${wholeFeet(altitudeM).toLocaleString('en-US')} ft`,
-        speed: velocityMps === null ? '' : `${Math.round(velocityMps * KNOTS_PER_MPS)} kt`,
-        heading: track === null ? '' : `${Math.round(track)}°`,
         route: route ? `${route.origin.code} → ${route.destination.code}` : '',
-        icao24: aircraft.id,
-        status: stale ? 'stale (missed polls)' : 'live',
       };
     },
 
@@ -82,20 +76,9 @@ export function createFlightsTerms({
       const { id, record } = aircraft;
       const { origin, destination } = endsOf(routeOf(aircraft));
       return {
-        id: contactLabel(id, record),
-        icao24: id,
-        callsign: record.callsign.trim() || null,
-        lat: record.latitude,
-        lon: record.longitude,
-        altitudeM: record.altitudeM,
-        speedMps: record.speedMps,
-        heading: record.courseDeg,
-        verticalRateMps: record.verticalRateMps,
-        onGround: record.onGround,
+        ...analystFieldsOf(id, record),
         military: militaryRegistry.isMilitaryIcao(id),
         aircraftClass: tr3bAircraftClass(id, record.klass),
-        originCountry: record.originCountry,
-        operator: record.operator,
         routeOrigin: origin,
         routeDestination: destination,
       };
@@ -107,7 +90,7 @@ export function createFlightsTerms({
 type Route = NonNullable<Aircraft['record']['route']>;
 
 /** Null also when the aircraft can't be on it. */
-function routeOf({ record }: Aircraft): Route | null {
+function routeOf({ record }: Pick<Aircraft, 'record'>): Route | null {
   const { route, latitude: latDeg, longitude: lonDeg, altitudeM, verticalRateMps } = record;
   return route && isRoutePlausible({ latDeg, lonDeg, altitudeM, verticalRateMps, ...route }) ? route : null;
 }

@@ -1,4 +1,5 @@
 import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
+import { KNOTS_PER_MPS } from '../../../../contract/units.ts';
 import type { Aircraft, AircraftRecord } from '../fleet/aircraft.ts';
 import type { FleetState } from '../fleet/fleetState.ts';
 import type { FleetMotion } from '../motion/fleetMotion.ts';
@@ -62,4 +63,37 @@ export function isStale({ missedPolls }: Aircraft, { feed }: FleetState): boolea
 /** Under what name an aircraft goes. */
 export function contactLabel(id: string, { callsign, registration }: AircraftRecord): string {
   return callsign.trim() || registration?.trim() || id;
+}
+
+/** The values of a selected aircraft that all layers word alike. */
+export function contextPropertiesOf({ id, record }: Aircraft, description: AircraftDescription) {
+  const { callsign, registration, velocityMps, track, stale } = description;
+  return {
+    name: contactLabel(id, record),
+    operator: record.operator ?? '',
+    callsign: callsign ?? '',
+    registration: registration ?? '',
+    speed: velocityMps === null ? '' : `${Math.round(velocityMps * KNOTS_PER_MPS)} kt`,
+    heading: track === null ? '' : `${Math.round(track)}°`,
+    icao24: id,
+    status: stale ? 'stale (missed polls)' : 'live',
+  };
+}
+
+/** The same for the agent's analyst, as last reported. */
+export function analystFieldsOf(id: string, record: AircraftRecord) {
+  return {
+    id: contactLabel(id, record),
+    icao24: id,
+    callsign: record.callsign.trim() || null,
+    lat: record.latitude,
+    lon: record.longitude,
+    altitudeM: record.altitudeM,
+    speedMps: record.speedMps,
+    heading: record.courseDeg,
+    verticalRateMps: record.verticalRateMps,
+    onGround: record.onGround,
+    originCountry: record.originCountry,
+    operator: record.operator,
+  };
 }

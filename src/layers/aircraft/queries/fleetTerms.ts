@@ -13,7 +13,7 @@ export interface FleetTerms {
   describeNearby(aircraft: Aircraft): object;
   describePosition(aircraft: Aircraft): object;
   describeDetection(aircraft: Aircraft): object;
-  mapAnalystRecord(aircraft: Aircraft): object;
+  mapAnalystRecord(aircraft: Pick<Aircraft, 'id' | 'record'>): object;
   /** Why a shared aircraft can't be followed while the feed is down. */
   sourceUnavailable(source: string): string;
 }

@@ -32,6 +32,7 @@ export interface FollowingOptions extends Pick<LayerServices, 'camera' | 'readou
   trail: TrackedTrail;
   /** Its type and route should be known soon. */
   onFollow: (aircraft: Aircraft) => void;
+  onRelease: () => void;
 }
 
 export interface ReleaseOptions {
@@ -57,6 +58,7 @@ export function createFollowing({
   trackedModel,
   trail,
   onFollow,
+  onRelease,
   camera: { applyTrackedCameraFrame },
   readout,
   context,
@@ -124,6 +126,7 @@ export function createFollowing({
     emit('zlm:awareness-subject-cleared', { layerId, id, origin, reason: evicted ? 'evicted' : 'deliberate' });
     trackedMotion.resetTrackedDisplay();
     trail.clear();
+    onRelease();
   }
 
   function announce(aircraft: Aircraft, origin: ChangeOrigin): void {

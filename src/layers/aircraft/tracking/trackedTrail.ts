@@ -95,7 +95,9 @@ export function createTrackedTrail({
     const shownMs = clock.shownMs();
     const flown = past.filter(({ epochMs }) => epochMs <= shownMs);
     const untilMs = flown.at(-1)?.epochMs ?? Number.NEGATIVE_INFINITY;
-    points = [...flown, ...reportsOf(aircraft, untilMs, shownMs)].slice(-MAX_POINTS);
+    const reported = reportsOf(aircraft, untilMs, shownMs);
+    const step = state.rules.thinsLongTrails ? Math.ceil(flown.length / Math.max(1, MAX_POINTS - reported.length)) : 1;
+    points = [...flown.filter((_, index) => (flown.length - 1 - index) % step === 0), ...reported].slice(-MAX_POINTS);
     settled = 0;
 
     const [firstFix] = track.fixes;
