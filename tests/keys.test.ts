@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { PROVIDER_KEY_NAMES } from '../contract/keySetupCore.ts';
 import { type Journey, startJourney, untilReady } from './journey.ts';
 
 const FROM_FAR = '/#lat=30&lon=-97&alt=9000000&pitch=-90';
@@ -10,7 +11,10 @@ const said: string[] = [];
 
 beforeAll(async () => {
   vi.spyOn(console, 'log').mockImplementation((line) => void said.push(String(line)));
-  journey = await startJourney({ OPENAI_API_KEY: '' });
+  // The simulated Earth brings keys of its own; all but OpenSky's are taken away.
+  journey = await startJourney(
+    Object.fromEntries(PROVIDER_KEY_NAMES.filter((name) => !name.startsWith('OPENSKY')).map((name) => [name, ''])),
+  );
 });
 afterAll(async () => {
   await journey?.end();
