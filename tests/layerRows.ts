@@ -17,7 +17,7 @@ export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'military', asks: /\/api\/military(\/|$)/ },
   { id: 'ais-live-vessels', asks: /\/api\/vessels/ },
   { id: 'earthquakes', asks: /\/usgs\// },
-  { id: 'military-installations', view: { lat: 52.41, lon: 0.56, heightM: 60_000 }, asks: /\/api\/military-installations/ },
+  { id: 'military-installations', view: { lat: 51.6, lon: 5.7, heightM: 60_000 }, asks: /\/api\/military-installations/ },
   { id: 'local-datacenters', asks: /datacenters/, polls: false },
   { id: 'local-dams', asks: /\/dams/, polls: false },
   { id: 'telegeography-submarine-cables', asks: /-geo-/, polls: false },

@@ -39,7 +39,7 @@ export function createAwarenessPanel(panel: HTMLElement, pages: CohortPages) {
     assignChanged(part<HTMLButtonElement>('[data-awareness-action="previous"]'), { disabled: !navigation.canPrevious });
     assignChanged(part<HTMLButtonElement>('[data-awareness-action="next"]'), { disabled: !navigation.canNext });
     renderKeyed(part('.military-awareness-rows'), cohorts, {
-      idAttribute: 'data-cohort',
+      idAttribute: 'cohort',
       create: createRow,
       update: updateRow,
     });
@@ -52,7 +52,7 @@ export function createAwarenessPanel(panel: HTMLElement, pages: CohortPages) {
     write(row, '.note', [cohort.source, cohort.coverage, cohort.reason].filter(Boolean).join(' · '));
     const contacts = items.map((item, index) => ({ id: identityOf(item) || `unknown-${index}`, item }));
     renderKeyed(row.querySelector('ul')!, contacts, {
-      idAttribute: 'data-contact',
+      idAttribute: 'contact',
       create: ({ item }) => createContact(cohort.id, item),
       update: (entry, { item }) => updateContact(entry, item),
     });
