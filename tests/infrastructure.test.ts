@@ -9,7 +9,9 @@ let page: Page;
 
 beforeAll(async () => {
   journey = await startJourney();
-  ({ page } = await journey.open('/#v=2&lat=51.6&lon=5.7&alt=60000&pitch=-90&l=u', { viewport: { width: 760, height: 520 } }));
+  ({ page } = await journey.open('/#v=2&lat=51.6&lon=5.7&alt=60000&pitch=-90&l=u', {
+    viewport: { width: 760, height: 520 },
+  }));
   await untilReady(page);
   await page.evaluate(() => window.__zelmora!.styleManager.setPanelCollapsed('data-panel', true));
 });
@@ -17,8 +19,8 @@ afterAll(() => journey?.end());
 
 test('a click on a cable beyond the date line flies to that cable', async () => {
   const { features } = await (await fetch(`${journey.url}/packs/cable-geo.json`)).json();
-  const { geometry, properties } = features.find((cable: { geometry: { coordinates: unknown[] } }) => cable.geometry.coordinates.length > 1);
-  const [lon, lat] = geometry.coordinates[1][0];
+  const { geometry, properties } = features.find((cable: object) => JSON.stringify(cable).includes('[-180,'));
+  const [lon, lat] = geometry.coordinates.flat().find(([lon]: number[]) => lon === -180);
   await lookDownOn(page, { lat, lon, heightM: 300_000 });
   const cameraLon = () => page.evaluate(() => window.__zelmora!.styleManager.getCameraState()!.lon);
   await expect

@@ -12,6 +12,7 @@ const CARDINALS = ['N', 'E', 'S', 'W'];
 const CARDINAL_INSET_PX = 17;
 const HEADING_OFFSET_PX = 39;
 const LABEL_INSET_PX = 56;
+const LABEL_GAP_PX = 28;
 
 /** How bright the sonar's sweep leaves a point of the canvas; null while there is no sweep. */
 export type SweepReader = (width: number, height: number) => ((x: number, y: number) => number) | null;
@@ -65,7 +66,8 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
       marker.box.style.opacity = String(opacity);
       Object.assign(marker.arrow.style, { rotate: `${angle}rad`, opacity: brightness });
       marker.label.style.opacity = String((1 + brightness) / 2);
-      place(marker.label, [-Math.cos(angle) * LABEL_INSET_PX, -Math.sin(angle) * LABEL_INSET_PX]);
+      // At the sides a label is pushed in by its own width, so that it never covers its arrow.
+      marker.label.style.translate = `calc(${-Math.cos(angle) * LABEL_GAP_PX}px - ${50 + 50 * Math.cos(angle)}%) calc(${-Math.sin(angle) * LABEL_INSET_PX}px - 50%)`;
       assignChanged(marker.label, { textContent: describe(from, contact) });
     }
   }

@@ -1,10 +1,8 @@
 import { type Cartesian3, Color, CustomDataSource, type Entity, HeightReference } from '@cesium/engine';
 import type { EntityContext } from '../../../overlay/selection/entityContext.ts';
-import type { TrackedEntity } from '../../../overlay/selection/trackedEntity.ts';
 import { groundFill, groundLine } from '../groundShapes.ts';
 import {
   colorFor,
-  detailsOf,
   INSTALLATIONS_LAYER_ID,
   type InstallationRecord,
   installationSourceLabel,
@@ -48,11 +46,6 @@ export function createFootprints(context: EntityContext, positionOf: (record: In
         disableDepthTestDistance: Number.POSITIVE_INFINITY,
       },
     });
-    Object.assign(dot, {
-      zlmTrackedId: `installations:${id}`,
-      zlmDisplayPosition: () => positionOf(record),
-      zlmLabelModel: { title: name || 'MAPPED INSTALLATION', details: detailsOf(record), accent: colorFor(record) },
-    } satisfies TrackedEntity);
     const { memberNames = [], primaryType = null, placeTypes = [], validation, retrievedAt } = record;
     context.registerEntityContext(dot, {
       id,

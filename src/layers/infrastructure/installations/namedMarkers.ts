@@ -4,14 +4,14 @@ import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { cameraHorizonOccluder, cameraPoseSignature } from '../../../overlay/sprites/spritePass.ts';
 import { siteOverlayCard } from '../siteCard.ts';
-import { colorFor, INSTALLATIONS_LAYER_ID, type InstallationRecord } from './installationRecord.ts';
+import { colorFor, detailsOf, INSTALLATIONS_LAYER_ID, type InstallationRecord } from './installationRecord.ts';
 import { NAMED_SITES_CAP } from './namesPack.ts';
 
 const NAMED_MARKER_CAPACITY = 24;
 
 export type NamedMarkers = ReturnType<typeof createNamedMarkers>;
 
-/** A point and a card for each of the largest named sites. The selected site has the readout's card instead. */
+/** A point and a card for each of the largest named sites, and for the selected one. */
 export function createNamedMarkers(
   { scene, camera, canvas }: GlobeViewer,
   overlay: LayerServices['overlay'],
@@ -39,7 +39,7 @@ export function createNamedMarkers(
   return {
     sync(records: readonly InstallationRecord[], selected: InstallationRecord | undefined): void {
       const marked = records
-        .filter(({ namedArea }) => namedArea)
+        .filter((record) => record.namedArea || record === selected)
         .sort((a, b) => Number(b === selected) - Number(a === selected) || (b.areaM2 ?? 0) - (a.areaM2 ?? 0))
         .slice(0, NAMED_SITES_CAP);
       collection.removeAll();
@@ -54,19 +54,16 @@ export function createNamedMarkers(
           outlineWidth: 1,
           disableDepthTestDistance: Number.POSITIVE_INFINITY,
         };
-        points.set(record.id, collection.add({ id: record.id, position: positionOf(record), ...look, ...outline }));
+        if (record.namedArea)
+          points.set(record.id, collection.add({ id: record.id, position: positionOf(record), ...look, ...outline }));
       }
-      const cards = marked
-        .filter((record) => record !== selected)
-        .map((record) =>
-          siteOverlayCard({
-            id: record.id,
-            position: positionOf(record),
-            title: record.name,
-            accent: colorFor(record),
-            priority: record.areaM2,
-          }),
-        );
+      const cards = marked.map((record) => {
+        const { id, name: title, areaM2: priority } = record;
+        const card = siteOverlayCard({ id, position: positionOf(record), title, accent: colorFor(record), priority });
+        return record === selected
+          ? { ...card, variant: 'selected' as const, selected: true, details: detailsOf(record) }
+          : card;
+      });
       overlay.setEntries(INSTALLATIONS_LAYER_ID, cards, {
         cohortLimit: NAMED_SITES_CAP,
         collisionCapacity: NAMED_MARKER_CAPACITY,
