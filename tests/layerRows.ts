@@ -21,4 +21,5 @@ export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'local-datacenters', asks: /datacenters/, polls: false },
   { id: 'local-dams', asks: /\/dams/, polls: false },
   { id: 'telegeography-submarine-cables', asks: /-geo-/, polls: false },
+  { id: 'satellites', asks: /\/api\/celestrak\// },
 ];

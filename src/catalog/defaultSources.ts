@@ -1,6 +1,7 @@
 import { createMapTileClient } from '../app/vectorTiles/mapTileClient.ts';
 import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
 import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
+import { createSatelliteSource } from '../layers/space/satellites/satelliteSource.ts';
 import { createEarthquakeSource } from '../layers/earthquakes/earthquakeSource.ts';
 import { createCablesSource } from '../layers/infrastructure/cables/cablesSource.ts';
 import { createInstallationsSource } from '../layers/infrastructure/installations/installationsSource.ts';
@@ -15,6 +16,7 @@ function createOwnSources() {
     flights: createFlightsSource(),
     military: createMilitarySource(),
     vessels: createVesselsSource(),
+    satellites: createSatelliteSource(),
     earthquakes: createEarthquakeSource(),
     installations: createInstallationsSource({ mapTiles }),
     infrastructure: createInfrastructureSource(),

@@ -3,6 +3,7 @@ import type { LayerServices } from '../data/layerServices.ts';
 import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
 import { createMilitaryFlightsLayer } from '../layers/aircraft/military/militaryLayer.ts';
 import type { MilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
+import { createSatellitesLayer, type SatellitesLayer } from '../layers/space/satellites/satellitesLayer.ts';
 import { createEarthquakesLayer } from '../layers/earthquakes/earthquakesLayer.ts';
 import { createGlobalContextLayer } from '../layers/globalContext/globalContextLayer.ts';
 import { createCablesLayer } from '../layers/infrastructure/cables/cablesLayer.ts';
@@ -21,6 +22,7 @@ export interface LayerInput extends LayerServices {
 /** The layers that stand above in the list. One that others build upon is named here with its own type. */
 export interface BuiltLayers {
   readonly [layerId: string]: DataLayer;
+  readonly satellites: SatellitesLayer;
 }
 
 export type LayerBindings = Readonly<Record<string, (input: LayerInput) => DataLayer>>;
@@ -42,4 +44,5 @@ export const LAYER_BINDINGS: LayerBindings = {
   'local-dams': (input) =>
     createLocalGeoJsonLinesLayer('local-dams', { ...input, source: input.sources.infrastructure }),
   'telegeography-submarine-cables': (input) => createCablesLayer({ ...input, source: input.sources.cables }),
+  satellites: (input) => createSatellitesLayer({ ...input, source: input.sources.satellites }),
 };

@@ -1,0 +1,114 @@
+import {
+  BoundingSphere,
+  Cartesian3,
+  EasingFunction,
+  Math as EngineMath,
+  HeadingPitchRange,
+  Matrix4,
+  type PerspectiveFrustum,
+} from '@cesium/engine';
+import { radians } from '../../../../contract/geo.ts';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { clamp } from '../../../lib/clamp.ts';
+import { getKeyholeGeometry } from '../../../overlay/keyhole.ts';
+import { cross, EQUATOR_RADIUS_M, unit, weightedSum } from './geometry/paths.ts';
+import type { Mission } from './mission.ts';
+
+const MISSION_RANGE_M = 18_000_000;
+const SITE_RANGE_M = 12_000;
+const NEAR_RANGE_M = 180_000;
+const FAR_RANGE_M = 5_000_000;
+const STRAIGHT_DOWN = -Math.PI / 2;
+
+/** Slanted from close by, straight down from far away. */
+export function missionZoomPitch(rangeM: number): number {
+  const farness = clamp(Math.log(rangeM / NEAR_RANGE_M) / Math.log(FAR_RANGE_M / NEAR_RANGE_M), 0, 1);
+  return EngineMath.lerp(radians(-42), STRAIGHT_DOWN, farness);
+}
+
+export function flyToLookAt(
+  { camera }: GlobeViewer,
+  target: Cartesian3,
+  offset: HeadingPitchRange,
+  flight: { duration: number; complete?(): void; cancel?(): void },
+): void {
+  camera.flyToBoundingSphere(new BoundingSphere(target, 0), { offset, easingFunction: EasingFunction.CUBIC_IN_OUT, ...flight });
+}
+
+/** The layer's flights. After one to a mission the camera stays anchored, so that the user's moves circle the pad. */
+export class MissionCamera {
+  readonly #viewer: GlobeViewer;
+  /** The frame in which we left the camera. */
+  #anchor: Matrix4 | null = null;
+  /** Counts up when a flight may no longer anchor. */
+  #generation = 0;
+
+  constructor(viewer: GlobeViewer) {
+    this.#viewer = viewer;
+  }
+
+  focusFullGlobe(): void {
+    const { camera, canvas } = this.#viewer;
+    const { radius, centerY } = getKeyholeGeometry(canvas.clientWidth, canvas.clientHeight);
+    if (radius === 0) return;
+    const halfAngle = Math.atan(((0.61 * radius) / centerY) * Math.tan(this.#fieldOfView().vertical / 2));
+    const heightM = Math.max(1.55, 1 / Math.sin(halfAngle) - 1) * EQUATOR_RADIUS_M;
+    const { longitude, latitude } = camera.positionCartographic;
+    camera.flyTo({
+      destination: Cartesian3.fromRadians(longitude, latitude, heightM),
+      orientation: { heading: camera.heading, pitch: STRAIGHT_DOWN, roll: 0 },
+      duration: 2.4,
+      easingFunction: EasingFunction.CUBIC_IN_OUT,
+    });
+  }
+
+  /** From above the pad, far enough for all of a projected orbit. */
+  focusMission({ site, flight }: Mission): void {
+    const { vertical, horizontal } = this.#fieldOfView();
+    const projected = flight && !flight.track ? flight.orbitPath : [];
+    const reachM = Math.max(0, ...projected.map((point) => Cartesian3.distance(site, point)));
+    const rangeM = Math.max(MISSION_RANGE_M, reachM / Math.max(Math.sin(0.31 * Math.min(vertical, horizontal)), 0.1));
+    const up = unit(site);
+    const axis = Math.abs(up.z) > 0.999_999 ? Cartesian3.UNIT_Y : Cartesian3.UNIT_Z;
+    this.#viewer.camera.flyTo({
+      destination: weightedSum([site, 1], [up, rangeM]),
+      orientation: { direction: weightedSum([up, -1]), up: unit(cross(up, cross(axis, up))) },
+      duration: 1.1,
+      complete: this.#anchorOnArrival(site, rangeM),
+    });
+  }
+
+  focusLaunchSite({ site }: Mission): void {
+    const offset = new HeadingPitchRange(0, missionZoomPitch(SITE_RANGE_M), SITE_RANGE_M);
+    flyToLookAt(this.#viewer, site, offset, { duration: 1.4, complete: this.#anchorOnArrival(site, SITE_RANGE_M) });
+  }
+
+  /** Moves over the pad at the present height. */
+  preview({ site }: Mission): void {
+    const rangeM = Math.max(NEAR_RANGE_M, this.#viewer.camera.positionCartographic.height);
+    flyToLookAt(this.#viewer, site, new HeadingPitchRange(0, STRAIGHT_DOWN, rangeM), { duration: 0.8 });
+  }
+
+  /** Leaves the camera alone when somebody else has anchored it since. */
+  release(): void {
+    const { camera } = this.#viewer;
+    this.#generation += 1;
+    if (this.#anchor?.equals(camera.transform)) camera.lookAtTransform(Matrix4.IDENTITY);
+    this.#anchor = null;
+  }
+
+  #anchorOnArrival(site: Cartesian3, rangeM: number): () => void {
+    const { camera } = this.#viewer;
+    const generation = this.#generation;
+    return () => {
+      if (generation !== this.#generation) return;
+      camera.lookAt(site, new HeadingPitchRange(0, missionZoomPitch(rangeM), rangeM));
+      this.#anchor = camera.transform.clone();
+    };
+  }
+
+  #fieldOfView() {
+    const { fovy: vertical = radians(60), aspectRatio = 1 } = this.#viewer.camera.frustum as PerspectiveFrustum;
+    return { vertical, horizontal: 2 * Math.atan(Math.tan(vertical / 2) * Math.max(0.1, aspectRatio)) };
+  }
+}
