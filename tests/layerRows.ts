@@ -22,4 +22,5 @@ export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'local-dams', asks: /\/dams/, polls: false },
   { id: 'telegeography-submarine-cables', asks: /-geo-/, polls: false },
   { id: 'satellites', asks: /\/api\/celestrak\// },
+  { id: 'rocket-launches', asks: /\/api\/launches/ },
 ];

@@ -1,6 +1,7 @@
 import { createMapTileClient } from '../app/vectorTiles/mapTileClient.ts';
 import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
 import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
+import { createLaunchSource } from '../layers/space/missions/launchSource.ts';
 import { createSatelliteSource } from '../layers/space/satellites/satelliteSource.ts';
 import { createEarthquakeSource } from '../layers/earthquakes/earthquakeSource.ts';
 import { createCablesSource } from '../layers/infrastructure/cables/cablesSource.ts';
@@ -17,6 +18,7 @@ function createOwnSources() {
     military: createMilitarySource(),
     vessels: createVesselsSource(),
     satellites: createSatelliteSource(),
+    launches: createLaunchSource(),
     earthquakes: createEarthquakeSource(),
     installations: createInstallationsSource({ mapTiles }),
     infrastructure: createInfrastructureSource(),
