@@ -14,7 +14,11 @@ const listOf = <Schema extends v.GenericSchema>(schema: Schema) =>
     v.transform((items) => items.filter((item) => item !== undefined)),
   );
 
-const Numeric = v.pipe(v.union([v.number(), v.pipe(v.string(), v.trim(), v.decimal())]), v.transform(Number), v.finite());
+const Numeric = v.pipe(
+  v.union([v.number(), v.pipe(v.string(), v.trim(), v.decimal())]),
+  v.transform(Number),
+  v.finite(),
+);
 const number = maybe(Numeric);
 const degrees = (limit: number) => maybe(v.pipe(Numeric, v.minValue(-limit), v.maxValue(limit)));
 const place = { latitude: degrees(90), longitude: degrees(180) };
@@ -52,7 +56,14 @@ const RawStage = v.object({
 const payload = { id, name: text, type: named, manufacturer: named, operator: named, destination: text, mass: number };
 const payloads = maybe(listOf(v.object({ ...payload, amount: number, landing, payload: maybe(v.object(payload)) })));
 
-const TrajectoryPoint = v.object({ ...place, altitude: number, stage: text, stage_name: text, phase: text, stageName: text });
+const TrajectoryPoint = v.object({
+  ...place,
+  altitude: number,
+  stage: text,
+  stage_name: text,
+  phase: text,
+  stageName: text,
+});
 const TimelineEvent = v.object({
   type: maybe(v.object({ abbrev: text, name: text })),
   name: text,

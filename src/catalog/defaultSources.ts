@@ -1,12 +1,12 @@
 import { createMapTileClient } from '../app/vectorTiles/mapTileClient.ts';
 import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
 import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
-import { createLaunchSource } from '../layers/space/missions/launchSource.ts';
-import { createSatelliteSource } from '../layers/space/satellites/satelliteSource.ts';
 import { createEarthquakeSource } from '../layers/earthquakes/earthquakeSource.ts';
 import { createCablesSource } from '../layers/infrastructure/cables/cablesSource.ts';
 import { createInstallationsSource } from '../layers/infrastructure/installations/installationsSource.ts';
 import { createInfrastructureSource } from '../layers/infrastructure/sites/infrastructureSource.ts';
+import { createLaunchSource } from '../layers/space/missions/launchSource.ts';
+import { createSatelliteSource } from '../layers/space/satellites/satelliteSource.ts';
 import { createVesselsSource } from '../layers/vessels/vesselsSource.ts';
 
 /** The page's own client for every feed, by source key. A new feed is one line here. */

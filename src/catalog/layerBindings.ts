@@ -3,13 +3,13 @@ import type { LayerServices } from '../data/layerServices.ts';
 import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
 import { createMilitaryFlightsLayer } from '../layers/aircraft/military/militaryLayer.ts';
 import type { MilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
-import { createRocketMissionLayer } from '../layers/space/missions/missionsLayer.ts';
-import { createSatellitesLayer, type SatellitesLayer } from '../layers/space/satellites/satellitesLayer.ts';
 import { createEarthquakesLayer } from '../layers/earthquakes/earthquakesLayer.ts';
 import { createGlobalContextLayer } from '../layers/globalContext/globalContextLayer.ts';
 import { createCablesLayer } from '../layers/infrastructure/cables/cablesLayer.ts';
 import { createInstallationsLayer } from '../layers/infrastructure/installations/installationsLayer.ts';
 import { createLocalGeoJsonLinesLayer } from '../layers/infrastructure/sites/siteLayers.ts';
+import { createRocketMissionLayer } from '../layers/space/missions/missionsLayer.ts';
+import { createSatellitesLayer, type SatellitesLayer } from '../layers/space/satellites/satellitesLayer.ts';
 import { createAisVesselsLayer } from '../layers/vessels/vesselsLayer.ts';
 import type { AppSources } from './defaultSources.ts';
 
@@ -46,5 +46,6 @@ export const LAYER_BINDINGS: LayerBindings = {
     createLocalGeoJsonLinesLayer('local-dams', { ...input, source: input.sources.infrastructure }),
   'telegeography-submarine-cables': (input) => createCablesLayer({ ...input, source: input.sources.cables }),
   satellites: (input) => createSatellitesLayer({ ...input, source: input.sources.satellites }),
-  'rocket-launches': (input) => createRocketMissionLayer({ ...input, source: input.sources.launches, satellites: input.layers.satellites }),
+  'rocket-launches': (input) =>
+    createRocketMissionLayer({ ...input, source: input.sources.launches, satellites: input.layers.satellites }),
 };

@@ -18,7 +18,7 @@ test('the layers that are built register with what they keep, each over those ab
   const satellites: DataLayer = { id: 'satellites', name: 'Satellites' };
   const bindings = { satellites: () => satellites, 'rocket-launches': launches, 'local-adsb': () => receiver };
   const receiver: DataLayer = { id: 'local-adsb' };
-  const catalog = createDefaultCatalog({ signal, surface, bindings });
+  const catalog = createDefaultCatalog({ signal, surface, bindings, sources: { satellites: undefined } });
 
   expect(catalog.metadata.map(({ id, disposition }) => [id, disposition])).toEqual([
     ['rocket-launches', 'enabled-only'],

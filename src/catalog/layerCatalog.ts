@@ -7,7 +7,7 @@ import type { SerializationEntry } from '../data/manager/dataManager.ts';
 import { createMilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
 import { createLayerServices } from './createLayerServices.ts';
 import { type AppSources, createDefaultSources, type SourceOverrides } from './defaultSources.ts';
-import { LAYER_BINDINGS, type LayerBindings } from './layerBindings.ts';
+import { type BuiltLayers, LAYER_BINDINGS, type LayerBindings } from './layerBindings.ts';
 
 /** Every data layer of the page, and what becomes of its state when the page closes. */
 export interface LayerCatalog {
@@ -51,9 +51,9 @@ export function createDefaultCatalog({
   const militaryRegistry = createMilitaryRegistry();
   if (sources.military) militaryRegistry.configureSource(sources.military, { signal });
 
-  const layers: Record<string, DataLayer> = {};
+  const layers = {} as BuiltLayers; // filled in the order of the list
   const input = { ...createLayerServices({ surface, signal }), sources, militaryRegistry, layers };
-  for (const [id, create] of Object.entries(bindings)) layers[id] = create(input);
+  for (const [id, create] of Object.entries(bindings)) Object.assign(layers, { [id]: create(input) });
   const built = Object.values(layers);
   return Object.freeze({
     layers: Object.freeze(built),

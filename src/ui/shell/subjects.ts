@@ -1,6 +1,6 @@
 import type { ShellSubject } from './shellSubject.ts';
-import { spaceMissions } from './subjects/spaceMissions.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
+import { spaceMissions } from './subjects/spaceMissions.ts';
 
 /** The page's panels and controllers beyond the frame, one line each, in the order in which they come up. */
 // biome-ignore format: one line each

@@ -73,7 +73,8 @@ export function buildMission(launch: LaunchRecord, { nowMs, groundM = 0, findTra
   if (flight) movePayload(flight, nowMs);
   const recoveries = recoveryStages.map((stage, index) => {
     const endpoint = landingEndpoint(stage, launch, flight?.ascentPath.at(-1));
-    const path = flight && endpoint ? stageReentryRecoveryPath(flight.ascentPath, endpoint, index, recoveryStages.length) : [];
+    const path =
+      flight && endpoint ? stageReentryRecoveryPath(flight.ascentPath, endpoint, index, recoveryStages.length) : [];
     return { stage, endpoint, path, reentryPath: path.slice(atmosphericReentryIndex(path)) };
   });
   return { launch, site, flight, recoveries };

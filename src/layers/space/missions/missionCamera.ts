@@ -32,7 +32,11 @@ export function flyToLookAt(
   offset: HeadingPitchRange,
   flight: { duration: number; complete?(): void; cancel?(): void },
 ): void {
-  camera.flyToBoundingSphere(new BoundingSphere(target, 0), { offset, easingFunction: EasingFunction.CUBIC_IN_OUT, ...flight });
+  camera.flyToBoundingSphere(new BoundingSphere(target, 0), {
+    offset,
+    easingFunction: EasingFunction.CUBIC_IN_OUT,
+    ...flight,
+  });
 }
 
 /** The layer's flights. After one to a mission the camera stays anchored, so that the user's moves circle the pad. */

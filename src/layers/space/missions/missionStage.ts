@@ -34,7 +34,17 @@ export interface MissionStageOptions extends Pick<LayerServices, 'clicks' | 'con
 export type MissionStage = ReturnType<typeof createMissionStage>;
 
 /** All that the layer shows while it is on, and what the user does with it: globe, labels, panel, camera and replay. */
-export function createMissionStage({ viewer, view, now, sonar, navigate, clicks, context, overlay, render }: MissionStageOptions) {
+export function createMissionStage({
+  viewer,
+  view,
+  now,
+  sonar,
+  navigate,
+  clicks,
+  context,
+  overlay,
+  render,
+}: MissionStageOptions) {
   const lifetime = new Lifetime();
   const scene = new MissionScene();
   const camera = new MissionCamera(viewer);
@@ -121,7 +131,8 @@ export function createMissionStage({ viewer, view, now, sonar, navigate, clicks,
   function previewAt(index: number | null): void {
     const mission = index === null || view.selected ? undefined : view.missions[index];
     lifetime.cancelTimeout(previewTimer);
-    if (mission) previewTimer = lifetime.timeout(() => viewer.trackedEntity || camera.preview(mission), PREVIEW_DELAY_MS);
+    if (mission)
+      previewTimer = lifetime.timeout(() => viewer.trackedEntity || camera.preview(mission), PREVIEW_DELAY_MS);
     view.hoveredId = mission?.launch.id ?? null;
     if (!lifetime.destroyed) publishMissionLabels(overlay, view);
   }

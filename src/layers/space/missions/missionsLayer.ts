@@ -27,7 +27,13 @@ export interface MissionsLayerOptions
 }
 
 /** The launches of the last 30 days, each with its ascent, its orbit and a replay. */
-export function createRocketMissionLayer({ source, satellites, surface, now = () => Date.now(), ...services }: MissionsLayerOptions) {
+export function createRocketMissionLayer({
+  source,
+  satellites,
+  surface,
+  now = () => Date.now(),
+  ...services
+}: MissionsLayerOptions) {
   const view: MissionView = { missions: [], selected: null, hoveredId: null, replay: null, replaySpeed: 1 };
   const feed = createPolledFeed({ name: 'RocketLaunches', load, show, now });
   let on: { readonly lifetime: Lifetime; readonly stage: MissionStage; isAskingForTle: boolean } | null = null;

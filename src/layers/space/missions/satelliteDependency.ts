@@ -20,7 +20,10 @@ export function createSatelliteDependency(manager: DataManager) {
 
   return {
     async capture(): Promise<void> {
-      before ??= { enabled: manager.isEffectivelyEnabled(SATELLITES), params: manager.getLayerParams(SATELLITES) ?? {} };
+      before ??= {
+        enabled: manager.isEffectivelyEnabled(SATELLITES),
+        params: manager.getLayerParams(SATELLITES) ?? {},
+      };
       manager.setLayerParams(SATELLITES, MISSION_PARAMS);
       if (!(await turn(true))) throw new Error('Space Missions requires the satellites layer, which failed to start');
     },

@@ -9,7 +9,8 @@ import { orbitFrameModelMatrix, propagatePosition, satelliteRecordOf, worldPosit
 const satrec = satelliteRecordOf(ISS_2014)!;
 const at = (time: string) => Date.parse(`2014-01-23T${time}Z`);
 const search = { satrec, latDeg: 40.8939, lonDeg: -83.8917, minElevDeg: 30, fromMs: at('00:00:00') };
-const near = (expected: number, tolerance: number) => expect.toSatisfy((value) => Math.abs(value - expected) <= tolerance);
+const near = (expected: number, tolerance: number) =>
+  expect.toSatisfy((value) => Math.abs(value - expected) <= tolerance);
 
 test('position and look angles agree with published figures', () => {
   const timeMs = at('11:18:07');
@@ -52,7 +53,11 @@ test('finds a visible moment between two samples', () => {
 });
 
 test('a satellite stays on its ring while the Earth turns', () => {
-  const { orbitPath, gmstAtBake, periodSec, positionAt } = orbitTrackFromRecord('ISS', satrec, new Date(search.fromMs))!;
+  const { orbitPath, gmstAtBake, periodSec, positionAt } = orbitTrackFromRecord(
+    'ISS',
+    satrec,
+    new Date(search.fromMs),
+  )!;
   const later = new Date(search.fromMs + (1000 * periodSec) / 3);
   const onRing = Matrix4.multiplyByPoint(orbitFrameModelMatrix(gmstAtBake, later), orbitPath[60]!, new Cartesian3());
   expect(Cartesian3.distance(onRing, worldPositionOf(positionAt(later)!))).toBeLessThan(50);

@@ -54,7 +54,8 @@ export class SatelliteCatalog {
       const position = satrec && propagateWorldPosition(satrec, date, gmst, scratch);
       if (!satrec || (!position && group === 'dense')) continue;
       const style = pointStyleFor({ noradId, group });
-      const point = position && this.points.add({ ...style, id: noradId, position, scaleByDistance: SCALE_BY_DISTANCE });
+      const point =
+        position && this.points.add({ ...style, id: noradId, position, scaleByDistance: SCALE_BY_DISTANCE });
       const satellite = { noradId, name: entry.name, satrec, group, launchYear: tleLineLaunchYear(entry.line1), point };
       this.byId.set(noradId, satellite);
       (group === 'dense' ? this.dense : this.core).push(satellite);

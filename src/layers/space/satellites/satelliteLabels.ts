@@ -31,7 +31,11 @@ export function createIssOverlayEntry(position: () => Cartesian3 | undefined): W
   };
 }
 
-export function trackedSatelliteCard(satellite: Satellite, altitudeM: number | undefined, docked: readonly Satellite[]) {
+export function trackedSatelliteCard(
+  satellite: Satellite,
+  altitudeM: number | undefined,
+  docked: readonly Satellite[],
+) {
   const altitude = altitudeM === undefined ? '?' : Math.round(altitudeM / 1000);
   const details = [satelliteClassLabel(satellite), `${altitude} km · NORAD ${satellite.noradId}`];
   const [first, ...others] = docked.map(({ name }) => name).sort();

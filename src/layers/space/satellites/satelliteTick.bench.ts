@@ -17,7 +17,8 @@ await refresh();
 await new Promise<void>((resolve) => layer.setRowControlsListener(resolve));
 
 const points = new PointPrimitiveCollection();
-const plain = (text: string) => parseTleText(text).map((entry) => ({ satrec: satelliteRecordOf(entry)!, point: points.add() }));
+const plain = (text: string) =>
+  parseTleText(text).map((entry) => ({ satrec: satelliteRecordOf(entry)!, point: points.add() }));
 const [core, dense] = [plain(visual), plain(starlink)];
 const share = [...core, ...dense.slice(0, FRAMES * Math.ceil(dense.length / DENSE_PROPAGATION_DIVISOR))];
 const date = new Date(Date.UTC(2014, 0, 21));

@@ -42,7 +42,16 @@ export function createSatelliteTick({ catalog, rings, tracking, focus, now }: Sa
       if (!point?.show) continue;
       const scale = focus.nearFarScalarValueAtDistance(point.scaleByDistance, Cartesian3.distance(eye, point.position));
       const halfPx = (point.pixelSize * scale) / 2;
-      const state = focus.advanceProjectedSpriteFocus(point, point.position, scene, camera, nowMs, target, undefined, halfPx);
+      const state = focus.advanceProjectedSpriteFocus(
+        point,
+        point.position,
+        scene,
+        camera,
+        nowMs,
+        target,
+        undefined,
+        halfPx,
+      );
       if (state.active) dimmedCount += 1;
       const base = pointStyleFor(satellite).color;
       const alpha = base.alpha * state.factor;

@@ -34,7 +34,9 @@ test('draws each satellite once, also with six digits, and nothing for rubbish l
   expect(drawn()).toEqual({ points: [25_544, 100_123, 20, 30, 40, 50, 60], rings: 1 });
   expect(sky.entriesOf('satellites-iss')).toMatchObject([{ title: 'ISS' }]);
   expect(sky.layer.getAnalystRecords()[0]).toMatchObject({ satelliteClass: 'STATION · ISS', group: 'stations' });
-  expect(sky.layer.getDetectableObjects({ maxCount: 3, seed: 1 }).map(({ sourceId }) => sourceId)).toEqual([100_123, 40]);
+  expect(sky.layer.getDetectableObjects({ maxCount: 3, seed: 1 }).map(({ sourceId }) => sourceId)).toEqual([
+    100_123, 40,
+  ]);
 
   const [iss] = sky.layer.getDetectableObjects();
   const before = iss!.position.clone();
@@ -57,7 +59,10 @@ test('the DENSE chip works again after a failed load and after a cancelled one',
   sky.layer.setParams(chip().params!);
   expect(chip()).toMatchObject({ label: 'DENSE ···', disabled: true });
   await untilChip('error');
-  expect([chip().title, sky.layer.getParams().catalog]).toEqual(['Starlink feed unavailable (503) — click to retry', 'core']);
+  expect([chip().title, sky.layer.getParams().catalog]).toEqual([
+    'Starlink feed unavailable (503) — click to retry',
+    'core',
+  ]);
 
   sky.feed.starlink = starlink!;
   sky.layer.setParams(chip().params!);
@@ -135,5 +140,7 @@ test.each([
   ['Falcon 9 Block 5', null, undefined],
 ])('looks up the orbit of "%s", launched %s', (query, launchTime, noradId) => {
   expect(sky.layer.getSatelliteOrbitTrack(query, { launchTime })?.noradId).toBe(noradId);
-  expect(sky.layer.findSatelliteOrbitTrackInTle(String(sky.feed.stations), query, { launchTime })?.noradId).toBe(noradId);
+  expect(sky.layer.findSatelliteOrbitTrackInTle(String(sky.feed.stations), query, { launchTime })?.noradId).toBe(
+    noradId,
+  );
 });

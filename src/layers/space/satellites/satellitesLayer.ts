@@ -229,11 +229,15 @@ export function createSatellitesLayer({ source, now = () => Date.now(), ...servi
       if (noradId === null) return { status: 'missing', reason: 'invalid-target' };
       if (loader.outcome.epoch !== refreshEpoch) return { status: 'superseded', reason: 'newer-catalog-refresh' };
       if (catalog.drawn(noradId)) {
-        return trackById(noradId, { origin }) ? { status: 'found', refreshEpoch } : unavailable('target-not-renderable');
+        return trackById(noradId, { origin })
+          ? { status: 'found', refreshEpoch }
+          : unavailable('target-not-renderable');
       }
       if (!isDelivered) return unavailable('CelesTrak catalog unavailable');
-      if (awaitsDense && loader.denseStatus !== 'ready') return unavailable(loader.denseError ?? 'dense catalog unavailable');
-      if (status === 'partial') return { ...unavailable('partial CelesTrak catalog cannot prove absence'), failedGroups };
+      if (awaitsDense && loader.denseStatus !== 'ready')
+        return unavailable(loader.denseError ?? 'dense catalog unavailable');
+      if (status === 'partial')
+        return { ...unavailable('partial CelesTrak catalog cannot prove absence'), failedGroups };
       return { status: 'missing', reason: 'target-absent-from-catalog', refreshEpoch };
     },
 

@@ -8,7 +8,8 @@ export const spaceMissions: ShellSubject = {
   connect({ layers: { rocketLaunchesLayer }, lifetime, navigation, panels }, dataManager) {
     // What the user followed stays their choice: it comes back when the layer is switched off.
     rocketLaunchesLayer?.attachShellServices?.({
-      runNavigation: (navigate) => navigation.runExplicitNavigation('mission', navigate, { trackingOrigin: 'programmatic' }),
+      runNavigation: (navigate) =>
+        navigation.runExplicitNavigation('mission', navigate, { trackingOrigin: 'programmatic' }),
     });
     lifetime.add(() => rocketLaunchesLayer?.attachShellServices?.(null));
 

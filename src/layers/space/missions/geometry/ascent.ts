@@ -57,16 +57,24 @@ export function reconstructedAscentPath(start: Cartesian3, end: Cartesian3, samp
     const t = (i + 1) / samples;
     const { longitude, latitude } = geodesic.interpolateUsingFraction(t ** 4);
     const drift = EARTH_TURN_RAD_PER_SEC * USUAL_ASCENT_SEC * Math.sin(Math.PI * t ** 3);
-    return Cartesian3.fromRadians(longitude + drift, latitude, EngineMath.lerp(startM, endM, Math.sin((t * Math.PI) / 2)));
+    return Cartesian3.fromRadians(
+      longitude + drift,
+      latitude,
+      EngineMath.lerp(startM, endM, Math.sin((t * Math.PI) / 2)),
+    );
   });
   return [start, ...between, end];
 }
 
 /** The ascent up to the orbit's point nearest to `insertion`, and the orbit as a loop that begins there. */
 export function buildMissionPaths(site: Cartesian3, supplied: Path, orbitPath: Path, insertion?: Cartesian3) {
-  const animatedOrbitPath = orbitPathFromInsertion(orbitPath, nearestOrbitIndex(orbitPath, insertion ?? supplied.at(-1) ?? site));
+  const animatedOrbitPath = orbitPathFromInsertion(
+    orbitPath,
+    nearestOrbitIndex(orbitPath, insertion ?? supplied.at(-1) ?? site),
+  );
   const entry = animatedOrbitPath[0]!;
-  const ascent = supplied.length > 0 ? surfaceSafePath([site, ...supplied, entry]) : reconstructedAscentPath(site, entry);
+  const ascent =
+    supplied.length > 0 ? surfaceSafePath([site, ...supplied, entry]) : reconstructedAscentPath(site, entry);
   return { ascentPath: blendAscentIntoOrbitTangent(ascent, animatedOrbitPath[1]!), animatedOrbitPath };
 }
 

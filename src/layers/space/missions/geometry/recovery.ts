@@ -11,7 +11,11 @@ export interface RecoveryEndpoint extends LatLon {
 }
 
 /** Where a stage came down. A ship has no position in the feed: it is put downrange, towards `reference`. */
-export function landingEndpoint(stage: LaunchRecoveryStage, pad: LatLon, reference?: Cartesian3): RecoveryEndpoint | null {
+export function landingEndpoint(
+  stage: LaunchRecoveryStage,
+  pad: LatLon,
+  reference?: Cartesian3,
+): RecoveryEndpoint | null {
   const { lat, lon, recoveryType, destination, downrangeKm } = stage;
   if (lat !== null && lon !== null) return { lat, lon, accuracy: 'CONFIRMED' };
   if (/rtls|launch site|landing zone/i.test([recoveryType, destination].join(' '))) {

@@ -21,7 +21,12 @@ export interface MissionDetailActions {
 }
 
 /** The selected mission's facts and the replay's controls. */
-export function createMissionDetail(host: HTMLElement, view: MissionView, actions: MissionDetailActions, lifetime: Lifetime) {
+export function createMissionDetail(
+  host: HTMLElement,
+  view: MissionView,
+  actions: MissionDetailActions,
+  lifetime: Lifetime,
+) {
   const root = element('aside', {
     id: 'space-mission-panel',
     class: 'context-space-mission-detail',
@@ -31,7 +36,8 @@ export function createMissionDetail(host: HTMLElement, view: MissionView, action
   root.innerHTML = markup;
   host.append(root);
   lifetime.add(() => root.remove());
-  const part = <Part extends HTMLElement = HTMLButtonElement>(name: string) => root.querySelector<Part>(`[data-mission-${name}]`)!;
+  const part = <Part extends HTMLElement = HTMLButtonElement>(name: string) =>
+    root.querySelector<Part>(`[data-mission-${name}]`)!;
   const speed = part<HTMLInputElement>('replay-speed');
   const transport = part('replay-transport');
   const index = () => view.missions.indexOf(view.selected!);
@@ -104,7 +110,8 @@ export function createMissionDetail(host: HTMLElement, view: MissionView, action
     setField('distance', position ? `${figure(Math.max(0, heightOf(position)) / 1000, 0)} KM` : null);
     if (speedMps) setField('speed', `${figure(speedMps / 1000, 2)} KM/S`, `${figure(3.6 * speedMps, 0)} km/h`);
     else setField('speed', null);
-    if (view.replay) transport.ariaLabel = spokenPhase(view.replay.state) + (view.replay.clock.isPaused ? ', paused' : '');
+    if (view.replay)
+      transport.ariaLabel = spokenPhase(view.replay.state) + (view.replay.clock.isPaused ? ', paused' : '');
   }
 
   return {
@@ -122,7 +129,8 @@ export function createMissionDetail(host: HTMLElement, view: MissionView, action
         renderTelemetry();
       }
       if (!changesPlace) return;
-      const row = before && host.querySelector<HTMLElement>(`[data-mission-roster-id="${CSS.escape(before.launch.id)}"]`);
+      const row =
+        before && host.querySelector<HTMLElement>(`[data-mission-roster-id="${CSS.escape(before.launch.id)}"]`);
       if (selected) part('title').focus({ preventScroll: true });
       else row?.focus();
     },

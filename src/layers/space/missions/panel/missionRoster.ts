@@ -17,7 +17,9 @@ export function createMissionRoster(root: HTMLElement, actions: MissionRosterAct
   let previewed: number | null = null;
 
   const rowOf = (target: EventTarget | null) =>
-    target instanceof Element && list.contains(target) ? target.closest<HTMLElement>('.space-mission-roster-item') : null;
+    target instanceof Element && list.contains(target)
+      ? target.closest<HTMLElement>('.space-mission-roster-item')
+      : null;
   const indexOf = (target: EventTarget | null) => {
     const row = rowOf(target);
     return row && Number(row.dataset.missionRosterIndex);
@@ -60,13 +62,19 @@ export function createMissionRoster(root: HTMLElement, actions: MissionRosterAct
     render(launches: readonly LaunchRecord[]): void {
       const focusedId = rowOf(document.activeElement)?.dataset.missionRosterId;
       const rows = missionRosterEntries(launches).map(({ launch, index }) => createRow(launch, index));
-      const empty = element('p', { class: 'space-mission-roster-empty' }, 'NO MISSIONS AVAILABLE IN THE CURRENT 30-DAY WINDOW');
+      const empty = element(
+        'p',
+        { class: 'space-mission-roster-empty' },
+        'NO MISSIONS AVAILABLE IN THE CURRENT 30-DAY WINDOW',
+      );
       root.querySelector('[data-mission-roster-count]')!.textContent = `${launches.length} / 30D`;
       list.replaceChildren(...(rows.length > 0 ? rows : [empty]));
       resetPreview();
       if (focusedId === undefined) return;
       const row = rows.find(({ dataset }) => dataset.missionRosterId === focusedId);
-      (row ?? root.querySelector<HTMLElement>('[data-mission-roster-focus-continuation]'))?.focus({ preventScroll: true });
+      (row ?? root.querySelector<HTMLElement>('[data-mission-roster-focus-continuation]'))?.focus({
+        preventScroll: true,
+      });
     },
   };
 }
@@ -83,7 +91,10 @@ function createRow(launch: LaunchRecord, index: number): HTMLElement {
       'data-mission-roster-id': launch.id,
       'aria-label': `Select ${label}`,
     },
-    element('span', { class: 'space-mission-roster-marker', style: `--mission-roster-color: ${missionMarkerColor(launch)}` }),
+    element('span', {
+      class: 'space-mission-roster-marker',
+      style: `--mission-roster-color: ${missionMarkerColor(launch)}`,
+    }),
     element('span', { class: 'space-mission-roster-copy' }, element('strong', {}, label), element('small', {}, note)),
     element('span', { 'aria-hidden': 'true' }, '›'),
   );

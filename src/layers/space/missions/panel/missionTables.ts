@@ -8,7 +8,11 @@ export function payloadRows({ payloads, orbit }: LaunchRecord): HTMLElement[] {
   if (payloads.length === 0) return [noteRow('PAYLOAD DATA UNAVAILABLE')];
   const rows = payloads.slice(0, MAX_PAYLOAD_ROWS).map((payload) => {
     const { name, amount, manufacturer, operator, massKg } = payload;
-    const notes = [manufacturer, operator !== manufacturer && operator, massKg !== null && `${massKg.toLocaleString()} KG`];
+    const notes = [
+      manufacturer,
+      operator !== manufacturer && operator,
+      massKg !== null && `${massKg.toLocaleString()} KG`,
+    ];
     return row(
       cell(amount > 1 ? `${name} ×${amount}` : name, ...notes),
       cell(payload.type ?? 'UNSPECIFIED'),
@@ -34,7 +38,9 @@ export function stageRows({ launch, recoveries }: Mission): HTMLElement[] {
 
 function finalPosition({ endpoint, stage: { downrangeKm } }: StageRecovery): string {
   if (endpoint) return `${endpoint.lat.toFixed(2)}, ${endpoint.lon.toFixed(2)} · ${endpoint.accuracy}`;
-  return downrangeKm !== null && downrangeKm > 0 ? `${downrangeKm.toLocaleString()} KM DOWNRANGE` : 'POSITION UNAVAILABLE';
+  return downrangeKm !== null && downrangeKm > 0
+    ? `${downrangeKm.toLocaleString()} KM DOWNRANGE`
+    : 'POSITION UNAVAILABLE';
 }
 
 const row = (...cells: HTMLElement[]) => element('tr', {}, ...cells);

@@ -56,7 +56,10 @@ export function ascentCameraView(position: Cartesian3): { rangeM: number; pitch:
 
 /** Holds the Earth and the orbit. */
 export function replayOrbitFrameSphere(path: Path): BoundingSphere {
-  return BoundingSphere.union(new BoundingSphere(Cartesian3.ZERO, EQUATOR_RADIUS_M), BoundingSphere.fromPoints([...path]));
+  return BoundingSphere.union(
+    new BoundingSphere(Cartesian3.ZERO, EQUATOR_RADIUS_M),
+    BoundingSphere.fromPoints([...path]),
+  );
 }
 
 /** A short stretch of the path in the direction of flight, which begins here unless the path ends here. */

@@ -16,7 +16,11 @@ import './replayVehicle.css';
 const MARGIN_PX = { x: 80, y: 100 };
 
 /** The rocket with its callout, drawn over the globe. */
-export function createReplayVehicle({ scene, camera, canvas, container }: GlobeViewer, launch: LaunchRecord, sonar?: ContactSonar) {
+export function createReplayVehicle(
+  { scene, camera, canvas, container }: GlobeViewer,
+  launch: LaunchRecord,
+  sonar?: ContactSonar,
+) {
   const root = element('div', { class: 'mission-replay-vehicle-overlay', hidden: true, 'aria-hidden': 'true' });
   root.innerHTML = markup;
   container.append(root);
@@ -59,12 +63,19 @@ export function createReplayVehicle({ scene, camera, canvas, container }: GlobeV
   return { show, destroy: () => root.remove() };
 }
 
-function replayCallout(launch: LaunchRecord, state: MissionReplayState, isPaused: boolean): [title: string, detail: string] {
+function replayCallout(
+  launch: LaunchRecord,
+  state: MissionReplayState,
+  isPaused: boolean,
+): [title: string, detail: string] {
   const { phase, countdownSeconds, isLiftoff, eventTimeMs } = state;
   const title = (what: string) => `${isPaused ? 'PAUSED · ' : ''}${what} · ${shortMissionLabel(launch.name, 22)}`;
   if (phase === 'countdown') {
     return [title(`T−${String(countdownSeconds).padStart(2, '0')}`), `LAUNCH STANDBY\n${launchSiteLine(launch)}`];
   }
   const ascent = launch.trajectory.length > 1 ? 'ASCENT REPLAY' : 'ASCENT ESTIMATE';
-  return [title(phase === 'orbit' ? 'ORBIT REPLAY' : isLiftoff ? 'LIFTOFF' : ascent), formatMissionEventTime(eventTimeMs)];
+  return [
+    title(phase === 'orbit' ? 'ORBIT REPLAY' : isLiftoff ? 'LIFTOFF' : ascent),
+    formatMissionEventTime(eventTimeMs),
+  ];
 }

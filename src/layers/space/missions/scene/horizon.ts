@@ -13,7 +13,9 @@ export function isBehindEarth(camera: Cartesian3, position: Cartesian3): boolean
   Cartesian3.subtract(Ellipsoid.WGS84.transformPositionToScaledSpace(position, sight), eye, sight);
   const nearest = clamp(-Cartesian3.dot(eye, sight) / Cartesian3.magnitudeSquared(sight), 0, 1);
   if (!(nearest > 0 && nearest < 1)) return false;
-  return Cartesian3.magnitudeSquared(Cartesian3.add(eye, Cartesian3.multiplyByScalar(sight, nearest, sight), sight)) < 1;
+  return (
+    Cartesian3.magnitudeSquared(Cartesian3.add(eye, Cartesian3.multiplyByScalar(sight, nearest, sight), sight)) < 1
+  );
 }
 
 /** Whether a place on the ground lies clearly on the camera's side of the horizon. */

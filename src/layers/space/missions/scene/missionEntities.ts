@@ -1,9 +1,9 @@
 import {
   ArcType,
   CallbackPositionProperty,
+  type Color,
   Entity,
   type MaterialProperty,
-  type Color,
   PolylineDashMaterialProperty,
 } from '@cesium/engine';
 import { type Path, surfaceSafePath } from '../geometry/paths.ts';
@@ -19,7 +19,11 @@ const stageColor = (index: number, alpha = 1) => tint(STAGE_COLORS[index % STAGE
 const dashes = (color: Color, dashLength: number, dashPattern: number) =>
   new PolylineDashMaterialProperty({ color, dashLength, dashPattern });
 /** Drawn in front of everything; the scene hides those behind the Earth. */
-const dot = (pixelSize: number, color: Color) => ({ pixelSize, color, disableDepthTestDistance: Number.POSITIVE_INFINITY });
+const dot = (pixelSize: number, color: Color) => ({
+  pixelSize,
+  color,
+  disableDepthTestDistance: Number.POSITIVE_INFINITY,
+});
 const line = (path: Path, width: number, material: Color | MaterialProperty) => ({
   positions: [...path],
   width,
@@ -34,7 +38,13 @@ export function createMissionEntities(mission: Mission, reticle: string): { mark
   const marker = entityOf(launch, 'launch', {
     position: site,
     point: dot(5, tint(missionMarkerColor(launch))),
-    billboard: { image: reticle, width: 24, height: 24, show: false, disableDepthTestDistance: Number.POSITIVE_INFINITY },
+    billboard: {
+      image: reticle,
+      width: 24,
+      height: 24,
+      show: false,
+      disableDepthTestDistance: Number.POSITIVE_INFINITY,
+    },
     properties: {
       launchName,
       launchTime,
@@ -79,7 +89,11 @@ function recoveryEntities(launch: LaunchRecord, { stage, endpoint, path, reentry
       { polyline: line(path, 2, dashes(stageColor(index + 1, 0.82), 12, 0xaaaa)) },
       { phase: 'STAGE_REENTRY_RECOVERY', accuracy: endpoint?.accuracy },
     ),
-    part('recovery-end', { position: path.at(-1), point: dot(4, stageColor(index + 1)) }, { phase: 'RECOVERY_ENDPOINT' }),
+    part(
+      'recovery-end',
+      { position: path.at(-1), point: dot(4, stageColor(index + 1)) },
+      { phase: 'RECOVERY_ENDPOINT' },
+    ),
   ];
   if (reentryPath.length < 2) return entities;
   const reentry = part(

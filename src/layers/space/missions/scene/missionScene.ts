@@ -19,7 +19,11 @@ import type { Mission, MissionFlight } from '../mission.ts';
 import type { MissionView } from '../missionView.ts';
 import { isBehindEarth, missionAnchorHorizonVisible } from './horizon.ts';
 import { createMissionEntities } from './missionEntities.ts';
-import { createLaunchPadZoneMaterial, createMissionOrbitPatternMaterial, drawHoverReticle } from './missionMaterials.ts';
+import {
+  createLaunchPadZoneMaterial,
+  createMissionOrbitPatternMaterial,
+  drawHoverReticle,
+} from './missionMaterials.ts';
 
 const PAD_ZONE = { radiusM: 500, maxCameraHeightM: 120_000, maxCameraDistanceM: 180_000 };
 
