@@ -69,7 +69,7 @@ export function createMissionEntities(mission: Mission, reticle: string): { mark
 function trajectoryEntities(launch: LaunchRecord): Entity[] {
   const runs: LaunchRecord['trajectory'][] = [];
   for (const point of launch.trajectory) {
-    if (runs.at(-1)?.[0]!.stage === point.stage) runs.at(-1)!.push(point);
+    if (runs.at(-1)?.[0]?.stage === point.stage) runs.at(-1)!.push(point);
     else runs.push([point]);
   }
   return runs.flatMap((run, index) => {
