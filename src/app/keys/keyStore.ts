@@ -1,3 +1,4 @@
+import { Listeners } from '../../lib/listeners.ts';
 import { safeStorage } from '../../lib/storage.ts';
 import { clientEnvironment } from '../clientEnvironment.ts';
 import { type KeyTestResult, testProviderKey } from './keyChecks.ts';
@@ -24,7 +25,7 @@ export type KeyListener = (keyName: KeyName, value: string) => void;
 
 /** The user's own provider keys, kept in this browser. Nothing is cached: whoever reads sees the latest. */
 export class KeyStore {
-  readonly #listeners = new Set<KeyListener>();
+  readonly #listeners = new Listeners<Parameters<KeyListener>>('[KeyStore] Listener');
 
   /** The stored key, else the one that the server set for this page, else an empty text. */
   getKey(keyName: KeyName): string {
@@ -41,13 +42,7 @@ export class KeyStore {
   setKey(keyName: KeyName, value: string | null | undefined): boolean {
     const key = value?.trim() ?? '';
     const isStored = store(KEY_STORAGE_PREFIX + keyName, key);
-    for (const listener of [...this.#listeners]) {
-      try {
-        listener(keyName, key);
-      } catch (error) {
-        console.error('[KeyStore] Listener error:', error);
-      }
-    }
+    this.#listeners.publish([keyName, key]);
     return isStored;
   }
 
@@ -60,8 +55,7 @@ export class KeyStore {
   }
 
   subscribe(listener: KeyListener): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.add((change) => listener(...change));
   }
 
   /** Asks the provider about a candidate, or about the key in use. Changes nothing and never rejects. */

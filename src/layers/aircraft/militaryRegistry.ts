@@ -17,7 +17,7 @@ export type MilitaryRegistry = ReturnType<typeof createMilitaryRegistry>;
  */
 export function createMilitaryRegistry({ source, now = Date.now }: MilitaryRegistryOptions = {}) {
   const icaos = new Set<string>();
-  const listeners = new Set<(active: boolean) => void>();
+  const listeners = new Listeners<boolean>('[Data:Military] listener');
   const handOvers = new Listeners<'military'>('[Data:Military] hand-over listener');
   let isLayerActive = false;
   let followedByFlights: string | null = null;
@@ -71,17 +71,10 @@ export function createMilitaryRegistry({ source, now = Date.now }: MilitaryRegis
     setMilitaryLayerActive(active: boolean): void {
       if (active === isLayerActive) return;
       isLayerActive = active;
-      for (const listener of [...listeners]) {
-        try {
-          listener(active);
-        } catch (error) {
-          console.error('[Data:Military] A listener failed:', error);
-        }
-      }
+      listeners.publish(active);
     },
     onMilitaryLayerActiveChange(listener: (active: boolean) => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
+      return listeners.add(listener);
     },
 
     /** The aircraft that live flights follow stays with them, so that the camera isn't torn off it. */
