@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { feedError } from '../src/data/feedState.ts';
 import { type Journey, lookDownOn, startJourney, untilReady } from './journey.ts';
 import { LAYER_ROWS } from './layerRows.ts';
@@ -18,7 +18,7 @@ beforeAll(async () => {
   }));
   page.on('request', (request) => asked.push(request.url()));
   await untilReady(page);
-  await expect.poll(async () => (await fetch(`${journey.url}/packs/dams.geojsonl`)).status, PATIENCE).toBe(200);
+  await vi.waitUntil(async () => (await fetch(`${journey.url}/packs/dams.geojsonl`)).ok, PATIENCE);
   // Lets a test skip the time for which a layer leaves a failed feed alone.
   await page.evaluate('{ const now = Date.now; globalThis.skippedMs = 0; Date.now = () => now() + skippedMs; }');
 });

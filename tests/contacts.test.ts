@@ -30,10 +30,12 @@ test('a link follows a military aircraft, and the 3D switch reaches its layer', 
   await expect
     .poll(() => page.evaluate(() => window.__zelmora!.viewer.trackedEntity?.id), PATIENCE)
     .toBe(`military:${followedId}`);
-  await page.locator('#models3d-toggle').dispatchEvent('click');
+  const toggle = page.locator('#models3d-toggle');
+  const models3d = (await toggle.getAttribute('aria-pressed')) !== 'true';
+  await toggle.dispatchEvent('click');
   await expect
     .poll(() => page.evaluate(() => layerOf<AircraftLayer>('military').getParams()), PATIENCE)
-    .toMatchObject({ models3d: false, selectedMilitaryTrackingId: followedId });
+    .toMatchObject({ models3d, selectedMilitaryTrackingId: followedId });
   await page.keyboard.press('Escape');
   await page.waitForURL((url) => !url.hash.includes(followedId));
 });
@@ -41,6 +43,7 @@ test('a link follows a military aircraft, and the 3D switch reaches its layer', 
 test('a click selects a ship and flies to it, and Escape lets it go', async () => {
   const selected = () => page.evaluate(() => layerOf<AisVesselsLayer>('ais-live-vessels').getSelectedInfo());
   const heightM = () => page.evaluate(() => window.__zelmora!.viewer.camera.positionCartographic.height);
+  await lookDownOn(page, { lat: 48, lon: 9, heightM: 2_000_000 });
   await vi.waitFor(async () => {
     const [ship] = await page.evaluate(() => layerOf<AisVesselsLayer>('ais-live-vessels').getAllPositions(1));
     await lookDownOn(page, { lat: ship!.latitude, lon: ship!.longitude, heightM: 500_000 });

@@ -34,7 +34,7 @@ for (let second = 1; second <= 86_400; second++) {
   for (let index = 0; index < PER_SECOND; index++) store.add(nextReport());
   if (second % 60 === 0) store.sweep();
   if (second % 21_600 === 0)
-    console.log(`${second / 3600} h: ${store.size} ships, ${Math.round(usedMb() - emptyMb)} MB`);
+    process.stdout.write(`${second / 3600} h: ${store.size} ships, ${Math.round(usedMb() - emptyMb)} MB\n`);
 }
 
 const messages = Array.from({ length: PER_SECOND }, () => {

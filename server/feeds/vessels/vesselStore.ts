@@ -86,8 +86,10 @@ export class VesselStore {
       const rank = area ? haversineKm(area.lat, area.lon, lat, lon) : Math.imul(ship.mmsi, 0x9e3779b1);
       if (!area || rank <= area.radiusKm) found.push({ ship, rank });
     }
-    found.sort((a, b) => a.rank - b.rank);
-    return found.slice(0, maxRows).map(({ ship }) => this.#rowOf(ship));
+    // Sorting bare numbers is several times quicker, and tells which ships are worth sorting at all.
+    const lastRank = new Float64Array(found.map(({ rank }) => rank)).sort()[maxRows - 1] ?? Number.POSITIVE_INFINITY;
+    const chosen = found.filter(({ rank }) => rank <= lastRank).sort((a, b) => a.rank - b.rank);
+    return chosen.slice(0, maxRows).map(({ ship }) => this.#rowOf(ship));
   }
 
   trackOf(mmsi: number): VesselTrack['samples'] {

@@ -26,7 +26,7 @@ export class CardPicker<Item> {
   }
 
   /** `taken` is where a card stands already. */
-  pick(limit: number, taken?: ScreenPoint): Item[] {
+  pick(limit: number, taken?: ScreenPoint | null): Item[] {
     const occupied = taken ? [taken] : [];
     const picked: Item[] = [];
     for (const candidate of [...this.#cells.values()].sort((a, b) => b.priority - a.priority)) {

@@ -1,7 +1,8 @@
-import { BillboardCollection, Cartesian2, Cartesian3, SceneTransforms } from '@cesium/engine';
+import { BillboardCollection, Cartesian2, Cartesian3 } from '@cesium/engine';
 import { bench, describe } from 'vitest';
 import { createTestOverlay, createTestServices } from '../../catalog/testing/testServices.ts';
 import { createTestGlobe, drawnFrames } from '../../engine/testing/testGlobe.ts';
+import { WindowProjector } from '../../engine/windowProjector.ts';
 import { createTestServer, vesselRow } from './testing/testVessels.ts';
 import { VesselDrawing } from './vesselDrawing.ts';
 import { vesselRecordFromContact } from './vesselStore.ts';
@@ -29,6 +30,8 @@ const billboards = (await source.getSnapshot()).records.map((contact) => {
   return bare.add({ position: drawing.seaPosition(contact.latitude, contact.longitude) });
 });
 drawing.setVisible(true);
+const projector = new WindowProjector();
+projector.setView(viewer);
 const point = new Cartesian2();
 
 describe('the visibility pass over 12,000 ships', () => {
@@ -36,7 +39,7 @@ describe('the visibility pass over 12,000 ships', () => {
     for (const billboard of billboards) {
       billboard.show = true;
       billboard.rotation += 0.01;
-      SceneTransforms.worldToWindowCoordinates(viewer.scene, billboard.position, point);
+      projector.project(billboard.position, point);
     }
   });
   bench('the pass, with its cards', () => {

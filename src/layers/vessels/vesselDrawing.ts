@@ -1,15 +1,9 @@
-import {
-  type Billboard,
-  BillboardCollection,
-  BlendOption,
-  Cartesian2,
-  Cartesian3,
-  Color,
-  SceneTransforms,
-} from '@cesium/engine';
+import { type Billboard, BillboardCollection, BlendOption, Cartesian2, Cartesian3, Color } from '@cesium/engine';
 import type { LayerServices } from '../../data/layerServices.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { WindowProjector } from '../../engine/windowProjector.ts';
 import { directionOfCourse, screenRotationTowards } from '../../overlay/sprites/screenRotation.ts';
+import type { SpriteFocusInput } from '../../overlay/sprites/spriteFocus.ts';
 import { cameraHorizonOccluder, cameraPoseSignature } from '../../overlay/sprites/spritePass.ts';
 import { ambientCardCapacityForViewport, vesselOverlayCard } from '../../overlay/world/vesselCards.ts';
 import type { WorldOverlayEntry } from '../../overlay/worldOverlayEntry.ts';
@@ -50,6 +44,7 @@ export class VesselDrawing {
   readonly #options: VesselDrawingOptions;
   readonly #billboards = new BillboardCollection({ blendOption: BlendOption.TRANSLUCENT, show: false });
   readonly #visuals = new Map<VesselRecord, VesselVisual>();
+  readonly #projector = new WindowProjector();
   #selected: VesselRecord | null = null;
   #isGeoidReady = false;
   #poseSignature = '';
@@ -166,7 +161,8 @@ export class VesselDrawing {
   }
 
   #showAndTurn(force: boolean): void {
-    const { scene, camera, canvas } = this.#viewer;
+    const { camera, canvas } = this.#viewer;
+    this.#projector.setView(this.#viewer);
     const signature = cameraPoseSignature(camera);
     const hasMoved = force || signature !== this.#poseSignature;
     this.#poseSignature = signature;
@@ -184,18 +180,18 @@ export class VesselDrawing {
         const rotation = screenRotationTowards(view, position, direction, billboard.rotation);
         if (Math.abs(rotation - billboard.rotation) > MIN_TURN_RAD) billboard.rotation = rotation;
       }
-      const point = SceneTransforms.worldToWindowCoordinates(scene, position, windowPoint);
+      const point = this.#projector.project(position, windowPoint);
       if (point && visual.record !== this.#selected) picker.offer(visual, visual.priority, point);
     }
     this.#publishCards(picker);
   }
 
   #publishCards(picker: CardPicker<VesselVisual>): void {
-    const { scene, canvas } = this.#viewer;
+    const { canvas } = this.#viewer;
     const { overlay, maxLabels } = this.#options;
     const selected = this.#selected ? this.getVisual(this.#selected) : undefined;
     const cards = selected ? [buildSelectedVesselCard(selected.record, selected.position)] : [];
-    const taken = selected && SceneTransforms.worldToWindowCoordinates(scene, selected.position);
+    const taken = selected && this.#projector.project(selected.position, windowPoint);
     for (const { record, position } of picker.pick(maxLabels - cards.length, taken)) {
       cards.push(buildVesselCard(record, position));
     }
@@ -223,22 +219,17 @@ export class VesselDrawing {
 
   /** Dims the vessels that lie over the thing the user follows. */
   #applyFocusDeemphasis(nowMs: number): void {
-    const { scene, camera } = this.#viewer;
+    const { positionWC } = this.#viewer.camera;
+    this.#projector.setView(this.#viewer);
     const { focus } = this.#options;
     const target = focus.getFocusTarget();
+    const input: SpriteFocusInput = { screenPosition: null, cameraDistance: 0, nowMs, target };
     this.#dimmedCount = 0;
     for (const { billboard, position } of this.#visuals.values()) {
-      const halfPx = (SHIP_ICON_PX * billboard.scale) / 2;
-      const { factor, active, transitioning } = focus.advanceProjectedSpriteFocus(
-        billboard,
-        position,
-        scene,
-        camera,
-        nowMs,
-        billboard.show ? target : null,
-        undefined,
-        halfPx,
-      );
+      input.screenPosition = billboard.show ? this.#projector.project(position, windowPoint) : null;
+      input.cameraDistance = Cartesian3.distance(positionWC, position);
+      input.spriteHalfWidthPx = (SHIP_ICON_PX * billboard.scale) / 2;
+      const { factor, active, transitioning } = focus.advanceSpriteFocus(billboard, input);
       if (active || transitioning) this.#dimmedCount++;
       if (factor === billboard.color.alpha || !focus.focusAlphaNeedsWrite(billboard.color.alpha, factor)) continue;
       tint.alpha = factor;
