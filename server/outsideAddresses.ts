@@ -1,4 +1,5 @@
 import { CAMERA_ADDRESSES } from './feeds/cameras/addresses.ts';
+import { GBFS_ADDRESSES, TRANSIT_ADDRESSES } from './feeds/mobility/addresses.ts';
 
 /** An outside service that this server calls. */
 export interface OutsideService {
@@ -103,6 +104,9 @@ export const OUTSIDE_ADDRESSES = {
     title: 'NIFC WFIGS',
   },
   inciweb: { setting: 'ZLM_INCIWEB_URL', url: 'https://inciweb.wildfire.gov', title: 'InciWeb' },
+  tomTom: { setting: 'ZLM_TOMTOM_URL', url: 'https://api.tomtom.com', title: 'TomTom', atOnce: 4 },
+  ...GBFS_ADDRESSES,
+  ...TRANSIT_ADDRESSES,
 } as const satisfies Record<string, OutsideService>;
 
 export type OutsideServiceName = keyof typeof OUTSIDE_ADDRESSES;

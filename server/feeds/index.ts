@@ -13,6 +13,9 @@ import { hudSummary } from './hudSummary.ts';
 import { launches } from './launches.ts';
 import { military } from './military.ts';
 import { militaryInstallations } from './militaryInstallations.ts';
+import { gbfs } from './mobility/gbfs.ts';
+import { tomTom } from './mobility/tomTom.ts';
+import { transit } from './mobility/transit.ts';
 import { weatherEffects } from './openMeteo.ts';
 import { overpass } from './overpass.ts';
 import { regionalBrief } from './regionalBrief.ts';
@@ -50,4 +53,7 @@ export const FEEDS: readonly Feed[] = [
   firms,
   firePerimeters,
   inciweb,
+  tomTom,
+  gbfs,
+  transit,
 ];

@@ -92,7 +92,7 @@ function carriageways(path: Path, tile: TileId): [Path, Path] {
   return [shifted(1), reversed(shifted(-1))];
 }
 
-function reversed(path: Path): Path {
+export function reversed(path: Path): Path {
   const result: Path = [];
   for (let i = path.length - 2; i >= 0; i -= 2) result.push(path[i]!, path[i + 1]!);
   return result;
@@ -233,7 +233,11 @@ function writeLayer(layer: Pbf, name: string, features: readonly Feature[]): voi
     layer.writeMessage(
       4,
       (_, message) =>
-        typeof value === 'string' ? message.writeStringField(1, value) : message.writeVarintField(5, value),
+        typeof value === 'string'
+          ? message.writeStringField(1, value)
+          : Number.isInteger(value)
+            ? message.writeVarintField(5, value)
+            : message.writeDoubleField(3, value),
       undefined,
     );
   }

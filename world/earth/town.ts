@@ -1,7 +1,8 @@
-import type { TileId } from './mercator.ts';
+import { latitudeOfY, longitudeOfX, type TileId, xOfLongitude, yOfLatitude } from './mercator.ts';
 import { chance, noiseAt } from './noise.ts';
 import { townDensityNear } from './places.ts';
 import { farmingAt } from './settlement.ts';
+import type { Spot } from './sphere.ts';
 import type { Path } from './water.ts';
 
 /**
@@ -67,6 +68,25 @@ export function townPlan(tile: TileId, detail: TownDetail): TownPlan {
     }
   }
   return plan;
+}
+
+/** The streets between the squares, counted in squares from the corner nearest to a spot. */
+export function streetNetAround({ lat, lon }: Spot) {
+  const [x, y] = [xOfLongitude(lon), yOfLatitude(lat)];
+  const { cells } = netAt({ z: 20, x: 0, y: y * 2 ** 20 });
+  const column = Math.round(((x - bend(x, y, 21)) * cells) / CELLS);
+  const row = Math.round(((y - bend(x, y, 22)) * cells) / CELLS);
+  return {
+    column,
+    row,
+    /** On a street wherever one of the two numbers is whole. */
+    spotAt(east: number, south: number): Spot {
+      const [u, v] = [((column + east) * CELLS) / cells, ((row + south) * CELLS) / cells];
+      return { lat: latitudeOfY(v + bend(u, v, 22)), lon: longitudeOfX(u + bend(u, v, 21)) };
+    },
+    streetAt: (east: number, south: number, across: boolean) =>
+      streetName(across, (across ? row + south : column + east) * CELLS, column + east, row + south),
+  };
 }
 
 // --- The net

@@ -10,6 +10,7 @@ import { cesiumIon } from './cesiumIon.ts';
 import { esriImagery } from './esriImagery.ts';
 import { firms } from './firms.ts';
 import { gfs, ifs } from './forecastStores.ts';
+import { gbfs } from './gbfs.ts';
 import { gdelt } from './gdelt.ts';
 import { googleNews } from './googleNews.ts';
 import { googleOauth } from './googleOauth.ts';
@@ -27,6 +28,7 @@ import { osrm } from './osrm.ts';
 import { overpass } from './overpass.ts';
 import { reearthTerrain } from './reearthTerrain.ts';
 import { tomTom } from './tomTom.ts';
+import { transit } from './transit.ts';
 import { usgs } from './usgs.ts';
 import { inciweb, wfigs } from './wildfireAgencies.ts';
 
@@ -66,4 +68,6 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   hurricaneCentre,
   wfigs,
   inciweb,
+  gbfs,
+  transit,
 ];

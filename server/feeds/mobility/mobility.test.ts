@@ -1,0 +1,94 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { GBFS_CITIES, GBFS_SYSTEMS, validGbfsSystems } from '../../../contract/gbfsSystems.ts';
+import type { TransitHistory, TransitSnapshot } from '../../../contract/transit.ts';
+import { TRANSIT_FEEDS } from '../../../contract/transitFeeds.ts';
+import { type RunningWorld, startWorld } from '../../../world/worldServer.ts';
+import { serveFeed } from '../../testing/serveFeed.ts';
+import { gbfs } from './gbfs.ts';
+import { tomTom } from './tomTom.ts';
+import { transit } from './transit.ts';
+
+let world: RunningWorld;
+beforeEach(async () => {
+  world = await startWorld();
+});
+afterEach(() => world.close());
+
+const serve = (env: Record<string, string> = {}) =>
+  serveFeed([gbfs, tomTom, transit], { fetchImpl: fetch, env: { ...world.settings, ...env }, now: world.clock.now });
+const gbfsPath = (address: string) => `/api/gbfs/${encodeURIComponent(address)}`;
+
+test('serves every bike-share system of the table, and no other address', async () => {
+  const call = serve();
+  expect(GBFS_CITIES).toHaveLength(32);
+  for (const { stationStatusUrl } of GBFS_CITIES) expect((await call(gbfsPath(stationStatusUrl))).status).toBe(200);
+  const known = GBFS_CITIES[0]!.stationStatusUrl;
+  for (const address of ['https://192.168.0.1/station_status.json', `${known}?x`, `${known}/../a.json`, 'nonsense']) {
+    expect((await call(gbfsPath(address))).status).toBe(403);
+  }
+});
+
+test('a mistyped address costs only its own row of the table', () => {
+  const [first, second] = [GBFS_SYSTEMS[0]!, GBFS_SYSTEMS[1]!];
+  const errors: unknown[] = [];
+  const rows = [{ ...first, stationStatusUrl: 'htps//x' }, second, second];
+  expect(validGbfsSystems(rows, (error) => errors.push(error))).toEqual([second]);
+  expect(errors).toHaveLength(2);
+});
+
+test('every transit feed gives each of its vehicles once, and none that is long gone', async () => {
+  const call = serve();
+  for (const { id } of TRANSIT_FEEDS) {
+    const { vehicles, fetchedAt } = (await (await call(`/api/transit/vehicles/${id}`)).json()) as TransitSnapshot;
+    expect(vehicles.length).toBeGreaterThan(20);
+    expect(new Set(vehicles.map((vehicle) => vehicle.id)).size).toBe(vehicles.length);
+    expect(vehicles.every(({ timestamp }) => fetchedAt - timestamp! * 1000 <= 600_000)).toBe(true);
+    if (id === 'hsl-helsinki') expect(vehicles[0]).toSatisfy((bus) => bus.id.includes('/') && !('tripId' in bus));
+  }
+});
+
+test('keeps a trail, gives the last snapshot through an outage, and then says when to ask again', async () => {
+  const call = serve();
+  const path = '/api/transit/vehicles/mbta';
+  let id = '';
+  for (let poll = 0; poll < 8; poll++) {
+    id ||= ((await (await call(path)).json()) as TransitSnapshot).vehicles[0]!.id;
+    world.clock.jump(15_000);
+    await call(path);
+  }
+  const times = ((await (await call(`/api/transit/trail/mbta/${id}`)).json()) as TransitHistory).fixes.map(([t]) => t);
+  expect(times.length).toBeGreaterThan(3);
+  expect(times).toEqual([...new Set(times)].sort());
+
+  world.setFault('transit', { kind: 'nonsense' });
+  world.clock.jump(15_000);
+  expect((await call(path)).headers.get('x-zlm-cache')).toBe('STALE-ERROR');
+  world.clock.jump(300_000);
+  expect(await (await call(path)).json()).toMatchObject({ retryInSec: 10 });
+});
+
+test("takes the page's TomTom key when the server has none or a wrong one", async () => {
+  const [path, headers] = ['/api/tomtom/flow/12/935/1686.pbf', { 'x-tomtom-key': 'simulated' }];
+  const keyless = serve();
+  expect(await (await keyless('/api/tomtom/status')).json()).toEqual({ hasKey: false });
+  expect(await (await keyless('/api/tomtom/status', { headers })).json()).toEqual({ hasKey: true });
+  expect((await keyless(path)).status).toBe(503);
+  const wrong = serve({ TOMTOM_API_KEY: 'wrong' });
+  expect((await wrong(path)).status).toBe(503);
+  expect(await (await wrong(path, { headers })).text()).toContain('Traffic flow');
+}, 30_000);
+
+test("keeps to TomTom's daily budget across a restart", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zelmora-budget-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  world.setFault('tomtom', { kind: 'answer', body: '' });
+  const env = { TOMTOM_API_KEY: 'simulated', ZLM_TOMTOM_DAILY_TILES: '1', ZLM_CACHE_FOLDER: folder };
+  expect((await serve(env)('/api/tomtom/flow/12/1/1.pbf')).status).toBe(200);
+  const restarted = serve(env);
+  expect((await restarted('/api/tomtom/flow/12/1/2.pbf')).status).toBe(429);
+  world.clock.jump(86_400_000);
+  expect((await restarted('/api/tomtom/flow/12/1/2.pbf')).status).toBe(200);
+});

@@ -1,0 +1,79 @@
+import { isTransitVehicleExpired, isValidTransitVehicleId } from '../../../contract/transit.ts';
+import { TRANSIT_FEEDS, type TransitFeed, transitFeedById } from '../../../contract/transitFeeds.ts';
+import { answerError, HttpError } from '../../http/httpError.ts';
+import { packedResponse, packJson } from '../../http/packedJson.ts';
+import { SECOND_MS, STALE_MS } from '../../upstream/upstream.ts';
+import { UpstreamError } from '../../upstream/upstreamError.ts';
+import type { Feed } from '../feed.ts';
+import type { TRANSIT_ADDRESSES } from './addresses.ts';
+import { decodeVehiclePositions } from './gtfsRealtime.ts';
+import { TransitTrails } from './transitTrails.ts';
+
+/** The MBTA allows no more; the others renew about as often. */
+const FRESH_MS = 10 * SECOND_MS;
+
+/** Buses, trams, trains and ferries of the feeds in our table. */
+export const transit: Feed = ({ settings, upstream, now }) => {
+  const trails = new Map(
+    TRANSIT_FEEDS.filter((feed) => feed.historyRetention).map((feed) => [feed.id, new TransitTrails(feed)]),
+  );
+
+  const getSnapshot = (feed: TransitFeed) =>
+    upstream.get({
+      url: settings.addresses[feed.id as keyof typeof TRANSIT_ADDRESSES],
+      headers: feed.headers,
+      freshMs: FRESH_MS,
+      failureMs: FRESH_MS,
+      staleMs: STALE_MS.moving,
+      read({ bytes, receivedAt: fetchedAt }) {
+        const vehicles = decodeVehiclePositions(bytes).filter(
+          (report) => !isTransitVehicleExpired(report, fetchedAt, fetchedAt),
+        );
+        trails.get(feed.id)?.record({ fetchedAt, vehicles });
+        return packJson({ fetchedAt, vehicles });
+      },
+    });
+
+  return [
+    {
+      method: 'GET',
+      path: '/api/transit/feeds',
+      handle: () =>
+        Response.json({
+          feeds: TRANSIT_FEEDS.map(({ id, name, center, loadRadiusKm, operator, attribution, license }) => {
+            return { id, name, center, loadRadiusKm, operator, attribution, license };
+          }),
+        }),
+    },
+    {
+      method: 'GET',
+      path: '/api/transit/vehicles/:feed',
+      async handle(request, { segments }) {
+        const feed = transitFeedById(segments.feed!);
+        if (!feed) throw new HttpError(404, 'There is no such transit feed.');
+        const { value, confirmedAt } = await getSnapshot(feed).catch(withRetryDelay);
+        return packedResponse(request, value, { headers: { 'x-transit-contact': String(confirmedAt) } });
+      },
+    },
+    {
+      method: 'GET',
+      path: '/api/transit/trail/:feed/:vehicle',
+      handle(_, { segments: { feed = '', vehicle = '' } }) {
+        const kept = trails.get(feed);
+        if (!kept) throw new HttpError(404, 'No trails are kept for this feed.');
+        if (!isValidTransitVehicleId(vehicle)) throw new HttpError(400, 'This is not the id of a vehicle.');
+        return Response.json(kept.read(vehicle, now()));
+      },
+    },
+  ];
+};
+
+function withRetryDelay(error: unknown): never {
+  if (!(error instanceof UpstreamError)) throw error;
+  const retryInSec = Math.ceil(Math.max(error.retryAfterMs ?? 0, FRESH_MS) / SECOND_MS);
+  throw new HttpError(answerError(error).status, error.message, {
+    headers: { 'retry-after': String(retryInSec) },
+    details: { retryInSec },
+    cause: error,
+  });
+}
