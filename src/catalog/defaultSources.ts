@@ -7,6 +7,9 @@ import { createInstallationsSource } from '../layers/infrastructure/installation
 import { createInfrastructureSource } from '../layers/infrastructure/sites/infrastructureSource.ts';
 import { createLaunchSource } from '../layers/space/missions/launchSource.ts';
 import { createSatelliteSource } from '../layers/space/satellites/satelliteSource.ts';
+import { createGbfsSource } from '../layers/mobility/bikeshare/gbfsSource.ts';
+import { createRouteSource } from '../layers/mobility/directions/routeSource.ts';
+import { createTransitSource } from '../layers/mobility/transit/transitSource.ts';
 import { createVesselsSource } from '../layers/vessels/vesselsSource.ts';
 
 /** The page's own client for every feed, by source key. A new feed is one line here. */
@@ -20,6 +23,9 @@ function createOwnSources() {
     satellites: createSatelliteSource(),
     launches: createLaunchSource(),
     earthquakes: createEarthquakeSource(),
+    transit: createTransitSource(),
+    bikeshare: createGbfsSource(),
+    directions: createRouteSource(),
     installations: createInstallationsSource({ mapTiles }),
     infrastructure: createInfrastructureSource(),
     cables: createCablesSource(),

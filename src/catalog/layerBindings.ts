@@ -10,6 +10,9 @@ import { createInstallationsLayer } from '../layers/infrastructure/installations
 import { createLocalGeoJsonLinesLayer } from '../layers/infrastructure/sites/siteLayers.ts';
 import { createRocketMissionLayer } from '../layers/space/missions/missionsLayer.ts';
 import { createSatellitesLayer, type SatellitesLayer } from '../layers/space/satellites/satellitesLayer.ts';
+import { createBikeshareLayer } from '../layers/mobility/bikeshare/bikeshareLayer.ts';
+import { createDirectionsLayer } from '../layers/mobility/directions/directionsLayer.ts';
+import { createTransitLayer } from '../layers/mobility/transit/transitLayer.ts';
 import { createAisVesselsLayer } from '../layers/vessels/vesselsLayer.ts';
 import type { AppSources } from './defaultSources.ts';
 
@@ -48,4 +51,7 @@ export const LAYER_BINDINGS: LayerBindings = {
   satellites: (input) => createSatellitesLayer({ ...input, source: input.sources.satellites }),
   'rocket-launches': (input) =>
     createRocketMissionLayer({ ...input, source: input.sources.launches, satellites: input.layers.satellites }),
+  transit: (input) => createTransitLayer({ ...input, source: input.sources.transit }),
+  bikeshare: (input) => createBikeshareLayer({ ...input, source: input.sources.bikeshare }),
+  directions: (input) => createDirectionsLayer({ ...input, source: input.sources.directions }),
 };

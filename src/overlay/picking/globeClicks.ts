@@ -44,6 +44,8 @@ export interface GlobeClickListener {
   onClick(click: GlobeClick): void;
   /** Nobody's thing, which may end the layer's selection. See `isClickGesture`. */
   onGroundClick?(click: GlobeClick): void;
+  /** Another layer's thing or card. */
+  onOtherClick?(click: GlobeClick): void;
 }
 
 /** Half a fingertip: icons are smaller than what a finger can aim at. */
@@ -135,6 +137,7 @@ function deliver(listeners: readonly GlobeClickListener[], click: GlobeClick): v
     try {
       if (isOwn) listener.onClick(click);
       else if (click.owner === null) listener.onGroundClick?.(click);
+      else listener.onOtherClick?.(click);
     } catch (error) {
       console.error(`[Clicks] ${layerId} failed:`, error);
     }

@@ -1,10 +1,12 @@
-import { type BillboardCollection, BlendOption } from '@cesium/engine';
+import { type BillboardCollection, BlendOption, type PointPrimitiveCollection } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 /**
  * The engine draws collections in the order in which they were added. Here layers register theirs, so that aircraft lie
  * over ships, and ships over routes, whatever was switched on first.
  */
+
+type SpriteCollection = BillboardCollection | PointPrimitiveCollection;
 
 /** From the bottom to the top. */
 export const SPRITE_LAYER_ORDER = Object.freeze([
@@ -19,10 +21,10 @@ export const SPRITE_LAYER_ORDER = Object.freeze([
   'flights',
 ] as const);
 
-const collections = new Map<string, BillboardCollection>();
+const collections = new Map<string, SpriteCollection>();
 
 /** Replaces an earlier collection of the same id. Ids outside the order are kept, and left where they are. */
-export function registerSpriteCollection(id: string, collection: BillboardCollection | null | undefined): void {
+export function registerSpriteCollection(id: string, collection: SpriteCollection | null | undefined): void {
   if (!id || !collection) return;
   collections.set(id, collection);
   // Sprites that terrain never hides all lie at one depth, where the engine would otherwise let the first drawn win.
@@ -30,7 +32,7 @@ export function registerSpriteCollection(id: string, collection: BillboardCollec
 }
 
 /** With the layer's own collection given, a newer one under the same id stays. */
-export function unregisterSpriteCollection(id: string, collection?: BillboardCollection | null): void {
+export function unregisterSpriteCollection(id: string, collection?: SpriteCollection | null): void {
   if (!collection || collections.get(id) === collection) collections.delete(id);
 }
 

@@ -1,4 +1,5 @@
 import type { ShellSubject } from './shellSubject.ts';
+import { directions } from './subjects/directions.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
 import { spaceMissions } from './subjects/spaceMissions.ts';
 
@@ -7,4 +8,5 @@ import { spaceMissions } from './subjects/spaceMissions.ts';
 export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   spaceMissions,
   infrastructure,
+  directions,
 ];

@@ -1,0 +1,166 @@
+import {
+  BlendOption,
+  Cartesian2,
+  Cartesian3,
+  ClassificationType,
+  Color,
+  HeightReference,
+  LabelStyle,
+  type MaterialProperty,
+  type PointPrimitive,
+  PointPrimitiveCollection,
+} from '@cesium/engine';
+import type { LatLon } from '../../../../contract/geo.ts';
+import type { LayerServices } from '../../../data/layerServices.ts';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { Lifetime } from '../../../lib/lifetime.ts';
+import { ensureFlowFabricRegistered, FlowMaterialProperty } from '../../../overlay/annotations/flowMaterial.ts';
+import { isFlatGlobe } from '../ground.ts';
+import { SINGLE_CARD, selectedCard } from '../selectedCard.ts';
+import type { RouteEnd } from './directionsRow.ts';
+import type { RouteRecord } from './routeSource.ts';
+import { directionsStepCardText } from './routeTexts.ts';
+
+export const DIRECTIONS_STEP_SOURCE = 'directions-step';
+export const STEP_ID_PREFIX = 'directions:step:';
+const ROUTE_COLOR = '#39d0ff';
+const END_COLORS = { a: '#5dff9f', b: '#ff6b6b' };
+const ROUTE_STEP_SIZE = 8;
+const ROUTE_STEP_SIZE_SELECTED = 13;
+const ROUTE_FLOOR_RETRY_LIMIT_MS = 90_000;
+
+export type RouteDrawingServices = Pick<LayerServices, 'credits' | 'overlay' | 'render' | 'sprites' | 'surface'>;
+
+/** Null takes the marker away. */
+export function drawMarker({ entities }: GlobeViewer, end: RouteEnd, place: LatLon | null): void {
+  const letter = end.toUpperCase();
+  const id = `directions:marker:${letter}`;
+  entities.removeById(id);
+  if (!place) return;
+  const onGround = {
+    heightReference: HeightReference.CLAMP_TO_GROUND,
+    disableDepthTestDistance: Number.POSITIVE_INFINITY,
+    outlineColor: Color.BLACK,
+  };
+  entities.add({
+    id,
+    position: Cartesian3.fromDegrees(place.lon, place.lat),
+    point: { ...onGround, pixelSize: 14, color: Color.fromCssColorString(END_COLORS[end]), outlineWidth: 2 },
+    label: {
+      ...onGround,
+      text: letter,
+      font: 'bold 13px "JetBrains Mono", "SF Mono", monospace',
+      style: LabelStyle.FILL_AND_OUTLINE,
+      outlineWidth: 3,
+      pixelOffset: new Cartesian2(0, -20),
+    },
+  });
+}
+
+/** One route on the globe: its line, a point for each turn, and the card of the selected turn. */
+export class RouteDrawing {
+  readonly #viewer: GlobeViewer;
+  readonly #route: RouteRecord;
+  readonly #services: RouteDrawingServices;
+  readonly #lifetime = new Lifetime();
+  /** By the step's index. The first and the last step have none: they are A and B. */
+  readonly #points = new Map<number, PointPrimitive>();
+  #selected: number | null = null;
+  #retryTimer: number | null = null;
+
+  constructor(viewer: GlobeViewer, route: RouteRecord, services: RouteDrawingServices) {
+    this.#viewer = viewer;
+    this.#route = route;
+    this.#services = services;
+    const { credits, overlay, render, sprites } = services;
+
+    ensureFlowFabricRegistered();
+    const line = viewer.entities.add({
+      id: 'directions:route',
+      polyline: {
+        positions: Cartesian3.fromDegreesArray(route.geometry.flat()),
+        width: 9,
+        material: new FlowMaterialProperty(ROUTE_COLOR) as MaterialProperty,
+        clampToGround: true,
+        classificationType: ClassificationType.BOTH,
+      },
+    });
+    const points = new PointPrimitiveCollection({ blendOption: BlendOption.TRANSLUCENT });
+    for (let index = 1; index < route.steps.length - 1; index++) {
+      const point = points.add({
+        id: STEP_ID_PREFIX + index,
+        show: false,
+        pixelSize: ROUTE_STEP_SIZE,
+        color: Color.WHITE.withAlpha(0.95),
+        outlineColor: Color.fromCssColorString(ROUTE_COLOR),
+        outlineWidth: 2,
+        disableDepthTestDistance: Number.POSITIVE_INFINITY,
+      });
+      this.#points.set(index, point);
+    }
+    viewer.scene.primitives.add(points);
+    sprites.registerSpriteCollection('directions', points);
+    sprites.restoreSpriteOrder(viewer);
+    credits.showOsmCredit(viewer, 'directions');
+    // The line's dashes run.
+    render.holdContinuousRender('directions');
+    this.#lifetime.add(() => {
+      render.releaseContinuousRender('directions');
+      credits.hideOsmCredit(viewer, 'directions');
+      overlay.clearSource(DIRECTIONS_STEP_SOURCE);
+      sprites.unregisterSpriteCollection('directions', points);
+      viewer.scene.primitives.remove(points);
+      viewer.entities.remove(line);
+    });
+    this.#lifetime.listen(globalThis.window, 'zlm:map-stack-changed', () => this.#anchorStepPoints());
+    this.#anchorStepPoints();
+  }
+
+  /** The card appears as soon as the ground under the step is known. Returns the step that is selected now. */
+  selectStep(index: number | null): number | null {
+    this.#selected = index !== null && this.#route.steps[index] ? index : null;
+    for (const [step, point] of this.#points) {
+      point.pixelSize = step === this.#selected ? ROUTE_STEP_SIZE_SELECTED : ROUTE_STEP_SIZE;
+    }
+    this.#showCard();
+    return this.#selected;
+  }
+
+  destroy(): void {
+    this.#lifetime.destroy();
+  }
+
+  #anchorStepPoints(attempt = 0, elapsedMs = 0): void {
+    this.#lifetime.cancelTimeout(this.#retryTimer);
+    const cold = this.#route.steps.filter((step, index) => {
+      const [position, point] = [this.#positionOf(step), this.#points.get(index)];
+      if (point) point.show = position !== null;
+      if (point && position) point.position = position;
+      return position === null;
+    });
+    this.#showCard();
+    if (cold.length === 0 || elapsedMs >= ROUTE_FLOOR_RETRY_LIMIT_MS) return;
+    this.#services.surface.groundFloor.warmGroundFloor(cold);
+    const delayMs = attempt < 5 ? 400 : 2_000;
+    this.#retryTimer = this.#lifetime.timeout(() => this.#anchorStepPoints(attempt + 1, elapsedMs + delayMs), delayMs);
+  }
+
+  #showCard(): void {
+    const { overlay } = this.#services;
+    const { steps } = this.#route;
+    const index = this.#selected;
+    const position = index === null ? null : this.#positionOf(steps[index]!);
+    if (index === null || !position) {
+      overlay.clearSource(DIRECTIONS_STEP_SOURCE);
+      return;
+    }
+    const card = selectedCard(`directions-step-${index}`, position, directionsStepCardText(steps, index), ROUTE_COLOR);
+    overlay.setEntries(DIRECTIONS_STEP_SOURCE, [card], SINGLE_CARD);
+  }
+
+  #positionOf({ lat, lon }: LatLon): Cartesian3 | null {
+    const { cachedGroundFloor, GROUND_FLOOR_LIFT_M } = this.#services.surface.groundFloor;
+    const floorM = isFlatGlobe(this.#viewer.scene) ? 0 : cachedGroundFloor(lat, lon);
+    return floorM === null ? null : Cartesian3.fromDegrees(lon, lat, floorM + GROUND_FLOOR_LIFT_M);
+  }
+}

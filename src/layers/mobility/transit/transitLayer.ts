@@ -1,0 +1,68 @@
+import { TRANSIT_FEEDS } from '../../../../contract/transitFeeds.ts';
+import type { DataLayer } from '../../../data/dataLayer.ts';
+import { wholeLimit } from '../../../data/layerHooks.ts';
+import type { DataManager } from '../../../data/manager/dataManager.ts';
+import { Lifetime } from '../../../lib/lifetime.ts';
+import { watchVisualStyle } from '../visualStyle.ts';
+import { TransitSession, type TransitSessionOptions } from './transitSession.ts';
+import { transitAnalystRecord } from './transitTexts.ts';
+import { type Clocks, REAL_CLOCKS } from './transitVehicle.ts';
+
+export interface TransitLayerOptions extends Omit<TransitSessionOptions, 'clocks' | 'onStatus'> {
+  clocks?: Clocks;
+}
+
+/** The buses, trams, trains and ferries of the feeds near the view, played back a little behind real time. */
+export function createTransitLayer({ clocks = REAL_CLOCKS, ...options }: TransitLayerOptions) {
+  let initialised: Lifetime | null = null;
+  let session: TransitSession | null = null;
+  let dataManager: DataManager | null = null;
+  let style = 'normal';
+
+  function setStyle(next: string): void {
+    style = next;
+    session?.setStyle(style);
+  }
+
+  function disable(): void {
+    const ending = session;
+    session = null;
+    ending?.destroy();
+  }
+
+  return {
+    id: 'transit',
+    name: 'Transit',
+    icon: '🚌',
+    source: 'GTFS-RT',
+    updateInterval: 15_000,
+
+    init() {
+      initialised = new Lifetime();
+      watchVisualStyle(initialised, setStyle, { vision: true });
+      console.info(`[Data:Transit] Initialized with ${TRANSIT_FEEDS.length} GTFS-RT feeds`);
+    },
+    enable(viewer) {
+      disable();
+      session = new TransitSession(viewer, { ...options, clocks, onStatus: () => dataManager?.refreshLayerStats() });
+      session.setStyle(style);
+    },
+    update: () => session?.fleet.pollAll(),
+    disable,
+    destroy() {
+      disable();
+      initialised?.destroy();
+    },
+    attachDataManager(manager) {
+      dataManager = manager;
+    },
+
+    getStats: () => session?.getStats() ?? { count: 0, lastUpdate: null, error: null, source: 'GTFS-RT' },
+    getDetectableObjects: (request = {}) => session?.getDetectableObjects(request) ?? [],
+    getAnalystRecords: (limit) =>
+      [...(session?.fleet.vehicles.values() ?? [])]
+        .slice(0, wholeLimit(limit, Number.POSITIVE_INFINITY))
+        .map(transitAnalystRecord),
+    clearSelection: () => session?.select(null),
+  } satisfies DataLayer;
+}
