@@ -5,11 +5,11 @@ import { createEarthquakeSource } from '../layers/earthquakes/earthquakeSource.t
 import { createCablesSource } from '../layers/infrastructure/cables/cablesSource.ts';
 import { createInstallationsSource } from '../layers/infrastructure/installations/installationsSource.ts';
 import { createInfrastructureSource } from '../layers/infrastructure/sites/infrastructureSource.ts';
-import { createLaunchSource } from '../layers/space/missions/launchSource.ts';
-import { createSatelliteSource } from '../layers/space/satellites/satelliteSource.ts';
 import { createGbfsSource } from '../layers/mobility/bikeshare/gbfsSource.ts';
 import { createRouteSource } from '../layers/mobility/directions/routeSource.ts';
 import { createTransitSource } from '../layers/mobility/transit/transitSource.ts';
+import { createLaunchSource } from '../layers/space/missions/launchSource.ts';
+import { createSatelliteSource } from '../layers/space/satellites/satelliteSource.ts';
 import { createVesselsSource } from '../layers/vessels/vesselsSource.ts';
 
 /** The page's own client for every feed, by source key. A new feed is one line here. */

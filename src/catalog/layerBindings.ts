@@ -8,11 +8,11 @@ import { createGlobalContextLayer } from '../layers/globalContext/globalContextL
 import { createCablesLayer } from '../layers/infrastructure/cables/cablesLayer.ts';
 import { createInstallationsLayer } from '../layers/infrastructure/installations/installationsLayer.ts';
 import { createLocalGeoJsonLinesLayer } from '../layers/infrastructure/sites/siteLayers.ts';
-import { createRocketMissionLayer } from '../layers/space/missions/missionsLayer.ts';
-import { createSatellitesLayer, type SatellitesLayer } from '../layers/space/satellites/satellitesLayer.ts';
 import { createBikeshareLayer } from '../layers/mobility/bikeshare/bikeshareLayer.ts';
 import { createDirectionsLayer } from '../layers/mobility/directions/directionsLayer.ts';
 import { createTransitLayer } from '../layers/mobility/transit/transitLayer.ts';
+import { createRocketMissionLayer } from '../layers/space/missions/missionsLayer.ts';
+import { createSatellitesLayer, type SatellitesLayer } from '../layers/space/satellites/satellitesLayer.ts';
 import { createAisVesselsLayer } from '../layers/vessels/vesselsLayer.ts';
 import type { AppSources } from './defaultSources.ts';
 
