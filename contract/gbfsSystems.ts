@@ -71,10 +71,10 @@ export const GBFS_SYSTEMS: readonly GbfsSystem[] = ROWS.map(
 export const GBFS_CITIES = validGbfsSystems(GBFS_SYSTEMS);
 export const GBFS_CITY_BY_ID: ReadonlyMap<string, GbfsSystem> = new Map(GBFS_CITIES.map((row) => [row.id, row]));
 
-/** A bad row is left out and reported: one mistyped address must not stop the page. */
+/** A bad row is left out: one mistyped address must not stop the page. */
 export function validGbfsSystems(
   rows: readonly GbfsSystem[],
-  report: (error: unknown) => void = (error) => console.warn('[Data:Bikeshare]', error),
+  report: (error: unknown) => void = () => {},
 ): readonly GbfsSystem[] {
   const systems = new Map<string, GbfsSystem>();
   for (const row of rows) {
@@ -91,22 +91,25 @@ export function validGbfsSystems(
 
 export function validateGbfsSystem(row: GbfsSystem): GbfsSystem {
   const [id, city] = [row.id.trim().toLowerCase(), row.city.trim()];
-  const [information, status] = [new URL(row.stationInformationUrl), new URL(row.stationStatusUrl)];
+  const [information, status] = [row.stationInformationUrl.trim(), row.stationStatusUrl.trim()];
   const demand = (holds: boolean, fault: string) => {
     if (!holds) throw new Error(`GBFS entry "${id}" ${fault}`);
   };
   if (!id) throw new Error('GBFS entry id is required');
   demand(city !== '', 'city is required');
   demand(Number.isFinite(row.centerLat + row.centerLon), 'has invalid center coordinates');
-  demand(information.protocol === 'https:' && status.protocol === 'https:', 'must use https URLs');
-  demand(/\/station_information\.json$/i.test(information.pathname), 'station_information URL is invalid');
-  demand(/\/station_status\.json$/i.test(status.pathname), 'station_status URL is invalid');
+  demand(
+    [information, status].every((url) => /^https:\/\/[\w.-]+\/\S+$/.test(url)),
+    'must use https URLs',
+  );
+  demand(/\/station_information\.json$/i.test(information), 'station_information URL is invalid');
+  demand(/\/station_status\.json$/i.test(status), 'station_status URL is invalid');
   return {
     ...row,
     id,
     city,
-    stationInformationUrl: information.href,
-    stationStatusUrl: status.href,
+    stationInformationUrl: information,
+    stationStatusUrl: status,
     provider: row.provider.trim() || 'GBFS',
   };
 }

@@ -45,8 +45,6 @@ export const TRANSIT_FIX_FLAGS = Object.freeze({
   VEHICLE_TIME: 1,
   FEED_TIME: 2,
   RECEIPT_TIME: 4,
-  /** The height is the ground's. */
-  FLOOR: 8,
   /** Not joined to the fix before it. */
   BREAK: 16,
   /** From a snapshot, not from the server's history. */
@@ -82,8 +80,10 @@ export function isSameTrip(a: TripContext, b: TripContext): boolean {
   return a.trip === b.trip && a.route === b.route && a.mode === b.mode;
 }
 
+/** At most 256 bytes in UTF-8. */
 export function isShortText(text: string): boolean {
-  return new TextEncoder().encode(text).length <= 256;
+  const bytesOf = (code: number) => (code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4);
+  return [...text].reduce((bytes, character) => bytes + bytesOf(character.codePointAt(0)!), 0) <= 256;
 }
 
 /** For the path of a history request. Ids in snapshots may hold slashes, as Helsinki's do. */

@@ -23,6 +23,7 @@ export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'telegeography-submarine-cables', asks: /-geo-/, polls: false },
   { id: 'satellites', asks: /\/api\/celestrak\// },
   { id: 'rocket-launches', asks: /\/api\/launches/ },
+  { id: 'traffic', view: { lat: 30.27, lon: -97.74, heightM: 1500 }, asks: /\/api\/tomtom\//, polls: false },
   { id: 'transit', view: { lat: 42.36, lon: -71.08, heightM: 6000 }, asks: /\/api\/transit\// },
   { id: 'bikeshare', view: { lat: 30.27, lon: -97.74, heightM: 6000 }, asks: /\/api\/gbfs\// },
 ];

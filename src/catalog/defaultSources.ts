@@ -7,6 +7,7 @@ import { createInstallationsSource } from '../layers/infrastructure/installation
 import { createInfrastructureSource } from '../layers/infrastructure/sites/infrastructureSource.ts';
 import { createGbfsSource } from '../layers/mobility/bikeshare/gbfsSource.ts';
 import { createRouteSource } from '../layers/mobility/directions/routeSource.ts';
+import { createTrafficSource } from '../layers/mobility/traffic/trafficSource.ts';
 import { createTransitSource } from '../layers/mobility/transit/transitSource.ts';
 import { createLaunchSource } from '../layers/space/missions/launchSource.ts';
 import { createSatelliteSource } from '../layers/space/satellites/satelliteSource.ts';
@@ -23,6 +24,7 @@ function createOwnSources() {
     satellites: createSatelliteSource(),
     launches: createLaunchSource(),
     earthquakes: createEarthquakeSource(),
+    traffic: createTrafficSource({ mapTiles }),
     transit: createTransitSource(),
     bikeshare: createGbfsSource(),
     directions: createRouteSource(),

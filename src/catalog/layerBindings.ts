@@ -10,6 +10,7 @@ import { createInstallationsLayer } from '../layers/infrastructure/installations
 import { createLocalGeoJsonLinesLayer } from '../layers/infrastructure/sites/siteLayers.ts';
 import { createBikeshareLayer } from '../layers/mobility/bikeshare/bikeshareLayer.ts';
 import { createDirectionsLayer } from '../layers/mobility/directions/directionsLayer.ts';
+import { createTrafficLayer } from '../layers/mobility/traffic/trafficLayer.ts';
 import { createTransitLayer } from '../layers/mobility/transit/transitLayer.ts';
 import { createRocketMissionLayer } from '../layers/space/missions/missionsLayer.ts';
 import { createSatellitesLayer, type SatellitesLayer } from '../layers/space/satellites/satellitesLayer.ts';
@@ -51,6 +52,7 @@ export const LAYER_BINDINGS: LayerBindings = {
   satellites: (input) => createSatellitesLayer({ ...input, source: input.sources.satellites }),
   'rocket-launches': (input) =>
     createRocketMissionLayer({ ...input, source: input.sources.launches, satellites: input.layers.satellites }),
+  traffic: (input) => createTrafficLayer({ ...input, source: input.sources.traffic }),
   transit: (input) => createTransitLayer({ ...input, source: input.sources.transit }),
   bikeshare: (input) => createBikeshareLayer({ ...input, source: input.sources.bikeshare }),
   directions: (input) => createDirectionsLayer({ ...input, source: input.sources.directions }),

@@ -32,7 +32,7 @@ export function flyDirectionsRoute(
     shell && ((start) => shell.runNavigation(start)),
     groundFloor.warmGroundFloor,
   );
-  if (!result || !result.ok) {
+  if (result === false || !result.ok) {
     console.warn('[Data:Directions] fly refused:', result ? result.error : 'the camera is not free');
     return null;
   }

@@ -1,0 +1,80 @@
+import { messageOf } from '../../../../../contract/messageOf.ts';
+import type { DotRoad } from '../dots/dotRoads.ts';
+import { FlowIndex } from '../roads/flowIndex.ts';
+import { matchRoadToFlow } from '../roads/flowMatching.ts';
+import type { ViewBounds } from '../roads/trafficRoad.ts';
+import type { FlowSnapshot, TrafficSource } from '../trafficSource.ts';
+import type { TrafficState } from '../trafficState.ts';
+
+/** Less than a request for roads may take, so that these still come when the flow hangs. */
+const FLOW_TIMEOUT_MS = 11_000;
+
+export interface ViewFlowOptions {
+  source: TrafficSource;
+  state: TrafficState;
+  signal: AbortSignal;
+}
+
+/** The flow of one view: fetched once, and matched once onto each road. */
+export class ViewFlow {
+  /** Never fails: a failure stands in its `error`. */
+  readonly snapshot: Promise<FlowSnapshot>;
+  /** Null until the snapshot has come. */
+  known: FlowSnapshot | null = null;
+  readonly #matched = new WeakSet<DotRoad>();
+  #index: FlowIndex | undefined;
+
+  constructor(bounds: ViewBounds, options: ViewFlowOptions) {
+    this.snapshot = fetchFlow(bounds, options).then((snapshot) => {
+      this.known = snapshot;
+      return snapshot;
+    });
+  }
+
+  /** Does nothing until the snapshot has come. */
+  applyTo(roads: readonly DotRoad[]): void {
+    if (!this.known) return;
+    const { segments } = this.known;
+    this.#index ??= new FlowIndex(segments);
+    for (const road of roads) {
+      if (road.directFlow || road.simulatedOnly || this.#matched.has(road)) continue;
+      this.#matched.add(road);
+      road.flow = segments.length > 0 ? matchRoadToFlow(this.#index, road.coords, road.direction) : null;
+    }
+  }
+}
+
+export function deriveTrafficFlowError(error: unknown): string {
+  const { status, name } = (error ?? {}) as { status?: number | null; name?: string };
+  if (name === 'TimeoutError') return 'TomTom flow timed out';
+  if (status === 503) return 'TomTom key unavailable';
+  if (status === 429) return 'TomTom daily budget reached';
+  if (status === 502 || status === 504) return 'TomTom upstream unreachable';
+  return status ? `TomTom flow error (HTTP ${status})` : 'TomTom flow unavailable';
+}
+
+async function fetchFlow(bounds: ViewBounds, options: ViewFlowOptions): Promise<FlowSnapshot> {
+  const signal = AbortSignal.any([options.signal, AbortSignal.timeout(FLOW_TIMEOUT_MS)]);
+  await ensureFlowStatus(options);
+  if (options.state.flowStatus !== 'live') return { segments: [], hasKey: false };
+  try {
+    return { ...(await options.source.fetchFlowDetail(bounds, { signal })), hasKey: true };
+  } catch (error) {
+    if (!options.signal.aborted)
+      console.warn('[Data:Traffic] Flow fetch failed (sim colors remain):', messageOf(error));
+    return { segments: [], hasKey: true, error: deriveTrafficFlowError(signal.aborted ? signal.reason : error) };
+  }
+}
+
+async function ensureFlowStatus({ source, state, signal }: ViewFlowOptions): Promise<void> {
+  if (state.flowStatus === 'live' || state.flowStatus === 'keyless') return;
+  try {
+    const { hasKey } = await source.getStatus({ signal });
+    state.flowStatus = hasKey ? 'live' : 'keyless';
+    if (hasKey) console.info('[Data:Traffic] TomTom key present — live flow mode');
+  } catch (error) {
+    if (signal.aborted) return;
+    state.flowStatus = 'unreachable';
+    console.warn('[Data:Traffic] TomTom status unreachable — simulated traffic:', messageOf(error));
+  }
+}

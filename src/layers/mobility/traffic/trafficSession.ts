@@ -1,0 +1,125 @@
+import { TOMTOM_CREDIT } from '../../../app/credits/dataCredits.ts';
+import type { LayerServices } from '../../../data/layerServices.ts';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { listenToScene } from '../../../engine/sceneEvents.ts';
+import { Lifetime } from '../../../lib/lifetime.ts';
+import { watchCamera } from '../cameraWatch.ts';
+import { type PainterServices, TrafficPainter } from './dots/trafficPainter.ts';
+import type { RoadCache } from './loading/roadCache.ts';
+import { RoadLoad, type RoadLoadOptions } from './loading/roadLoad.ts';
+import { RoadSurfaces } from './loading/roadSurfaces.ts';
+import { SurfaceFrames } from './loading/surfaceFrames.ts';
+import { boundsKey, isSameView, viewBoundsOf } from './loading/viewCoverage.ts';
+import type { TrafficSource } from './trafficSource.ts';
+import type { TrafficState } from './trafficState.ts';
+
+export const TRAFFIC_MAX_ALTITUDE_M = 8_000;
+const TRAFFIC_VIEW_DEBOUNCE_MS = 320;
+const RETRY_DELAYS_MS = [1_500, 3_000, 6_000];
+
+export interface TrafficSessionOptions extends PainterServices, Pick<LayerServices, 'surface' | 'markSourcesChanged'> {
+  source: TrafficSource;
+  state: TrafficState;
+  cache: RoadCache;
+}
+
+/** All that the traffic layer holds while it is on. It follows the camera, and starts a load for each new view. */
+export class TrafficSession {
+  readonly painter: TrafficPainter;
+  /** The latest. */
+  load: RoadLoad | null = null;
+  readonly #viewer: GlobeViewer;
+  readonly #options: TrafficSessionOptions;
+  readonly #loadOptions: RoadLoadOptions;
+  readonly #on = new Lifetime();
+  #timer: number | null = null;
+  #retries = { key: '', count: 0 };
+
+  constructor(viewer: GlobeViewer, options: TrafficSessionOptions) {
+    const { scene, camera } = viewer;
+    const on = this.#on;
+    this.#viewer = viewer;
+    this.#options = options;
+    this.painter = new TrafficPainter(viewer, options.state, options, on);
+    const frames = new SurfaceFrames(scene, on);
+    const surfaces = new RoadSurfaces(scene, frames, options.surface.groundFloor, [this.painter.points]);
+    this.#loadOptions = { ...options, scene, frames, surfaces, painter: this.painter };
+
+    watchCamera(on, camera, 'traffic', () => this.#onCameraChanged(TRAFFIC_VIEW_DEBOUNCE_MS));
+    on.add(listenToScene(camera.moveEnd, 'traffic', () => this.#onCameraChanged(0)));
+    // The same roads lie at other heights on another ground.
+    let { surface } = frames;
+    on.add(
+      listenToScene(scene.postRender, 'traffic', () => {
+        if (surface !== frames.surface) this.reload();
+        surface = frames.surface;
+      }),
+    );
+    on.add(() => this.load?.cancel());
+    if (options.state.params.roadMode !== 'tomtom' && !this.isTooHigh) options.source.prefetch();
+    this.#onCameraChanged(0);
+  }
+
+  get isTooHigh(): boolean {
+    return this.#viewer.camera.positionCartographic.height > TRAFFIC_MAX_ALTITUDE_M;
+  }
+
+  /** Loads the view again, as if it were new. */
+  reload(): void {
+    this.#forgetLoad();
+    this.#onCameraChanged(0);
+  }
+
+  destroy(): void {
+    this.#on.destroy();
+  }
+
+  #forgetLoad(): void {
+    this.load?.cancel();
+    this.load = null;
+    this.#retries.key = '';
+  }
+
+  #onCameraChanged(delayMs: number): void {
+    this.#on.cancelTimeout(this.#timer);
+    if (this.isTooHigh) this.#loadView();
+    else this.#timer = this.#on.timeout(() => this.#loadView(), delayMs);
+  }
+
+  #loadView(): void {
+    const { scene, camera } = this.#viewer;
+    if (this.isTooHigh) {
+      this.#forgetLoad();
+      this.painter.clear();
+      return;
+    }
+    const bounds = viewBoundsOf(scene);
+    if (!bounds) return;
+    const altitudeM = camera.positionCartographic.height;
+    if (this.load && !needsRetry(this.load) && isSameView(bounds, this.load.bounds)) {
+      if (!this.load.isFetching && Math.abs(altitudeM - this.painter.altitudeM) > 100) {
+        this.painter.repaint('Cached zoom', altitudeM);
+      }
+      return;
+    }
+    if (this.#retries.key !== boundsKey(bounds)) this.#retries = { key: boundsKey(bounds), count: 0 };
+    this.load?.cancel();
+    const load = new RoadLoad(bounds, altitudeM, this.#loadOptions);
+    this.load = load;
+    void load.done.then(() => load.flow.snapshot).then(() => load.isCancelled || this.#afterLoad(load));
+  }
+
+  #afterLoad(load: RoadLoad): void {
+    const { credits, state, markSourcesChanged } = this.#options;
+    if (state.flowStatus === 'live') credits.registerDynamicCredit(this.#viewer, TOMTOM_CREDIT);
+    markSourcesChanged('traffic');
+    if (!needsRetry(load)) this.#retries.count = 0;
+    else if (load.isRetryable && this.#retries.count < RETRY_DELAYS_MS.length) {
+      this.#onCameraChanged(RETRY_DELAYS_MS[this.#retries.count++]!);
+    }
+  }
+}
+
+function needsRetry({ isFetching, isShown, partial }: RoadLoad): boolean {
+  return !isFetching && (!isShown || partial);
+}
