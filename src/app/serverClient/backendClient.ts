@@ -6,7 +6,8 @@ import {
   type OsmElement,
   retryAfterDelayMs,
 } from './featureOutcome.ts';
-import { createFeatureQueries, type FeatureQueries } from './featureQueries.ts';
+import { createFeatureQueries, FEATURE_QUERY_METHODS, type FeatureQueries } from './featureQueries.ts';
+import { createReplaceableSource } from './replaceableSource.ts';
 import type { CallOptions, RequestResult, RequestServices, TerrainHeight } from './requestServices.ts';
 
 const ENDPOINTS = {
@@ -138,5 +139,28 @@ function readFeatureAnswer({ ok, status, headers, data }: RequestResult): Featur
   return ok && !gaveUp && Array.isArray(elements) ? (elements as OsmElement[]) : null;
 }
 
+function replaceableServices(client: RequestServices) {
+  const boundaries = createReplaceableSource(client.boundaries, ['query'], 'boundaries service');
+  const features = createFeatureQueries({ boundarySource: boundaries.source });
+  return {
+    boundaries,
+    terrain: createReplaceableSource(client.terrain, ['getHeights'], 'terrain service'),
+    regional: createReplaceableSource(client.regional, ['getBrief'], 'regional service'),
+    weather: createReplaceableSource(client.weather, ['getConditions'], 'weather service'),
+    summary: createReplaceableSource(client.summary, ['summarize'], 'summary service'),
+    features: createReplaceableSource(features, FEATURE_QUERY_METHODS, 'features service'),
+  };
+}
+
+/** `requestServiceSlots.terrain.configure(…)` puts another implementation behind `requestServices.terrain`. */
+export const requestServiceSlots = replaceableServices(createBackendClient());
+
 /** The client of everyone who is built without the application's scene. */
-export const requestServices: RequestServices = createBackendClient();
+export const requestServices: RequestServices = Object.freeze({
+  boundaries: requestServiceSlots.boundaries.source,
+  terrain: requestServiceSlots.terrain.source,
+  regional: requestServiceSlots.regional.source,
+  weather: requestServiceSlots.weather.source,
+  summary: requestServiceSlots.summary.source,
+  features: requestServiceSlots.features.source,
+});

@@ -1,7 +1,7 @@
 import { Math as EngineMath } from '@cesium/engine';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { flyToGlobeView, GLOBE_VIEW } from '../../places/globeView.ts';
+import { flyToGlobeView, GLOBE_VIEW } from '../../places/flights/globeView.ts';
 
 /** The flight takes less; a lost callback must not leave the button busy. */
 const WATCHDOG_MS = 4_200;

@@ -1,0 +1,78 @@
+/** How each kind of place is looked at. */
+
+import { haversineKm, radians, wrapLongitude } from '../../../contract/geo.ts';
+import type { PlaceBox } from '../../../contract/places.ts';
+import { mainlandBox } from '../boundaries/adminGeometry.ts';
+import type { BoundaryPacks } from '../boundaries/boundaryPacks.ts';
+import { isPackScope, scopeFromPlaceTypes } from '../resolver/scopes.ts';
+import { type Place, placeBox } from '../search/place.ts';
+import { KM_PER_DEGREE, MAX_LATITUDE, viewportMetrics } from './boxFlight.ts';
+
+export const REGION_SWATH_SPAN_KM = 400;
+export const PLACE_VIEWPORT_MAX_SPAN_KM = 300;
+export const PLACE_ANCHOR_OFFSET_RATIO = 0.15;
+const SWATH_RANGE_M = 280_000;
+const SWATH_PITCH_DEG = -35;
+const PLACE_FRAME_HALF_SIZE_KM = 20;
+
+const MODE_TYPES = [
+  ['region-overview', 'country administrative_area_level_1 administrative_area_level_2'],
+  ['city-overview', 'locality postal_town'],
+  ['neighborhood-close', 'sublocality sublocality_level_1 neighborhood postal_code'],
+  ['street-corridor', 'route intersection'],
+  ['area-overview', 'park natural_feature campus university airport stadium amusement_park zoo cemetery shopping_mall'],
+] as const;
+
+export type NavigationMode = (typeof MODE_TYPES)[number][0] | 'precise-place';
+
+export function geocodeNavigationMode(types: readonly string[]): NavigationMode {
+  return MODE_TYPES.find(([, words]) => words.split(' ').some((word) => types.includes(word)))?.[0] ?? 'precise-place';
+}
+
+export function isFramedMode(mode: NavigationMode): boolean {
+  return mode !== 'precise-place' && mode !== 'neighborhood-close';
+}
+
+export function closeRangeForMode(mode: NavigationMode): number {
+  return mode === 'area-overview' ? 1_400 : mode === 'street-corridor' ? 900 : 250;
+}
+
+/** A whole mountain range from above is a smudge, so a large area is seen at a slant, along its length. */
+export function regionFramingPlan(box: PlaceBox | null) {
+  const metrics = viewportMetrics(box);
+  if (!metrics) return null;
+  const { spanKm, centerLat, centerLng, latSpanKm, lonSpanKm } = metrics;
+  if (spanKm <= REGION_SWATH_SPAN_KM) return { mode: 'full', spanKm } as const;
+  const headingDeg = latSpanKm >= lonSpanKm ? 0 : 90;
+  return { mode: 'swath', spanKm, centerLat, centerLng, rangeM: SWATH_RANGE_M, pitchDeg: SWATH_PITCH_DEG, headingDeg } as const;
+}
+
+/** Far islands can stretch a city's box until its centre is open sea; then 40 km around the place are framed. */
+export function placeFramingViewport(box: PlaceBox | null, lat: number, lng: number, types: readonly string[]): PlaceBox | null {
+  const metrics = viewportMetrics(box);
+  if (!metrics || types.includes('country') || metrics.spanKm <= PLACE_VIEWPORT_MAX_SPAN_KM) return box;
+  if (haversineKm(lat, lng, metrics.centerLat, metrics.centerLng) <= metrics.spanKm * PLACE_ANCHOR_OFFSET_RATIO) return box;
+  const north = PLACE_FRAME_HALF_SIZE_KM / KM_PER_DEGREE;
+  const east = north / Math.max(0.05, Math.cos(radians(lat)));
+  return placeBox(Math.max(-MAX_LATITUDE, lat - north), wrapLongitude(lng - east), Math.min(MAX_LATITUDE, lat + north), wrapLongitude(lng + east));
+}
+
+/**
+ * Geocoders give a country or state that reaches the antimeridian, or has lands overseas, a box round the Earth or none.
+ * Then its mainland is taken from the packs. Null when the geocoder's box will do, or the packs don't know the place.
+ */
+export async function boxFromPacks(place: Omit<Place, 'label'>, query: string, packs: BoundaryPacks): Promise<PlaceBox | null> {
+  const scope = scopeFromPlaceTypes(place.types);
+  if (!isPackScope(scope) || (viewportMetrics(place.viewport)?.lonSpanDeg ?? 360) < 180) return null;
+  const near = { lat: place.lat, lon: place.lng };
+  // The point of an island state may lie at sea, and its name may come in its own language.
+  const boundary =
+    scope === 'country'
+      ? ((await packs.countryAt(near)) ??
+        (await packs.lookupBoundaryByName(`country of ${place.name}`, { near })) ??
+        (await packs.lookupBoundaryByName(`country of ${query}`, { near })))
+      : await packs.boundaryContainingPoint([place.name, query], near.lat, near.lon, scope);
+  if (!boundary) return null;
+  const [west, south, east, north] = mainlandBox(boundary.polygons);
+  return placeBox(south, west, north, east);
+}

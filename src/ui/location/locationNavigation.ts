@@ -1,0 +1,154 @@
+import type { Cartesian3 } from '@cesium/engine';
+import { CITY_POIS, type Landmark } from '../../../contract/cityPresets.ts';
+import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { OrbitController } from '../../overlay/camera/orbitController.ts';
+import type { FlightGround } from '../../places/flights/landmarkFlight.ts';
+import { flyToPOI } from '../../places/flights/presetFlights.ts';
+import type { SearchAndFlyTo } from '../../places/flights/searchAndFlyTo.ts';
+import type { PlaceFinder } from '../../places/search/placeSearch.ts';
+import { LocationControls } from './locationControls.ts';
+import { LocationSearch, type LocationSearchChange, type LocationSearchListener, type LocationSearchState } from './locationSearch.ts';
+import { formatLocationStatus, type LocationLines } from './locationStatus.ts';
+import type { WorldJump } from './worldJump.ts';
+
+export interface LocationNavigationOptions {
+  viewer: GlobeViewer;
+  navigation: NavigationCoordinator;
+  placeSearch: PlaceFinder;
+  searchAndFlyTo: SearchAndFlyTo;
+  ground: FlightGround;
+  worldJump: WorldJump;
+  showToast(text: string): void;
+}
+
+export type OrbitResult = { ok: boolean; orbiting: boolean; error?: string };
+
+/** The controller of the location bar: flights to cities and landmarks, searches, and the orbit. */
+export class LocationNavigation {
+  readonly #options: LocationNavigationOptions;
+  readonly #view: LocationControls;
+  readonly #search: LocationSearch;
+  readonly #orbit: OrbitController;
+  #activeCity: string | null = null;
+  #expandedCity: string | null = null;
+  /** The landmark last flown to, which is also the centre of the orbit. */
+  #landmark: { readonly poi: Landmark; readonly position: Cartesian3 } | null = null;
+  /** What a search or the device's position called the place. */
+  #foundLines: LocationLines | null = null;
+
+  constructor(options: LocationNavigationOptions) {
+    const { viewer, navigation, placeSearch, searchAndFlyTo, showToast } = options;
+    this.#options = options;
+    this.#view = new LocationControls({
+      getExpandedCity: () => this.#expandedCity,
+      onCity: (cityId) => this.#onCity(cityId),
+      onPoi: (cityId, index) => this.#flyToLandmark(cityId, index),
+      onSearch: (text) => void this.#search.run(text),
+    });
+    this.#orbit = new OrbitController(viewer, { onStop: () => this.#view.showOrbit(false) });
+    this.#search = new LocationSearch({
+      input: this.#view.search,
+      begin: () => navigation.beginDeferredNavigation('location'),
+      isCurrent: (generation) => generation === navigation.navigationGeneration,
+      beforeFly: (generation) => navigation.reassertNavigationHandoff(generation),
+      search: (text, call) => searchAndFlyTo(viewer, text, { placeSearch, ...call }),
+      onResult: ({ message }) => message && showToast(message),
+      onError: (error) => console.error('[Search] Geocoding failed:', error),
+    });
+    this.#search.subscribe(({ state, change }) => change && this.#onSearchChange(state, change));
+    this.#renderStatus();
+  }
+
+  subscribeLocationSearch(listener: LocationSearchListener, options?: { emitCurrent?: boolean }): () => void {
+    return this.#search.subscribe(listener, options);
+  }
+
+  /** Names a place that is none of the presets; `searchText` is left in the search field. */
+  showFoundPlace(lines: LocationLines, searchText?: string): void {
+    this.#foundLines = lines;
+    this.#activeCity = null;
+    this.#landmark = null;
+    this.#collapsePoiRow();
+    this.#renderStatus();
+    if (searchText && this.#view.search) this.#view.search.value = searchText;
+  }
+
+  clearSearchedLocation(): void {
+    if (!this.#foundLines) return;
+    this.#foundLines = null;
+    this.#renderStatus();
+  }
+
+  toggleOrbit(): void {
+    if (!this.setOrbit().ok) this.#options.showToast('Fly to a POI first');
+  }
+
+  /** Without a flag it toggles. */
+  setOrbit(flag?: unknown): OrbitResult {
+    const orbit = this.#orbit;
+    const isWanted = typeof flag === 'boolean' ? flag : !orbit.active;
+    if (!isWanted) this.stopOrbit();
+    else if (!orbit.active) {
+      if (!this.#landmark) return { ok: false, orbiting: false, error: 'No active landmark to orbit — fly to a landmark first' };
+      const { position, poi } = this.#landmark;
+      orbit.start(position, { radius: poi.alt, pitch: poi.pitch });
+      this.#view.showOrbit(true);
+    }
+    return { ok: true, orbiting: orbit.active };
+  }
+
+  stopOrbit(): void {
+    if (this.#orbit.active) this.#orbit.stop();
+  }
+
+  destroy(): void {
+    this.#search.destroy();
+    this.#view.destroy();
+    this.stopOrbit();
+  }
+
+  #onCity(cityId: string): void {
+    if (this.#expandedCity === cityId) this.#collapsePoiRow();
+    else if (this.#flyToLandmark(cityId, 0)) {
+      this.#expandedCity = cityId;
+      this.#view.showPois(cityId);
+      this.#view.highlightPoi(0);
+    }
+  }
+
+  /** False when the flight was refused. */
+  #flyToLandmark(cityId: string, index: number): boolean {
+    const { viewer, navigation, ground, worldJump } = this.#options;
+    const isInterCity = this.#activeCity !== null && this.#activeCity !== cityId;
+    const jump = isInterCity && { onStart: worldJump.begin, onComplete: worldJump.end, onCancel: worldJump.end };
+    const flight = navigation.runExplicitNavigation('location', () => flyToPOI(viewer, cityId, index, { ground, ...jump }));
+    if (!flight) return false;
+    this.#activeCity = cityId;
+    this.#foundLines = null;
+    this.#landmark = { poi: CITY_POIS[cityId]!.pois[index]!, position: flight.targetPosition };
+    this.#view.highlightPoi(index);
+    this.#renderStatus();
+    return true;
+  }
+
+  #onSearchChange({ destination }: LocationSearchState, { type, generation, query }: LocationSearchChange): void {
+    const { navigation, showToast } = this.#options;
+    if (type === 'started') navigation.activeLocationSearchGeneration = generation;
+    if (type === 'found') this.showFoundPlace(formatLocationStatus({ searchedLabel: destination?.label || query }));
+    if (type === 'missing') showToast('Location not found');
+    if (type === 'failed') showToast('Search failed');
+    if (type === 'settled') navigation.settleLocationSearchUi(generation);
+  }
+
+  #collapsePoiRow(): void {
+    this.#expandedCity = null;
+    this.#view.hidePois();
+  }
+
+  #renderStatus(): void {
+    const city = CITY_POIS[this.#activeCity ?? ''];
+    this.#view.highlightCity(this.#activeCity);
+    this.#view.renderStatus(this.#foundLines ?? formatLocationStatus({ city, currentPoi: this.#landmark?.poi }));
+  }
+}
