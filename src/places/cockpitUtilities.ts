@@ -23,7 +23,10 @@ export function weatherCodeLabel(given: number | string | null | undefined): str
 }
 
 /** Infinite when an end is missing, so that the first regional brief is always fetched. */
-export function regionalDistanceM(from: LatitudeLongitude | null | undefined, to: LatitudeLongitude | null | undefined): number {
+export function regionalDistanceM(
+  from: LatitudeLongitude | null | undefined,
+  to: LatitudeLongitude | null | undefined,
+): number {
   const km = from && to ? haversineKm(from.latitude, from.longitude, to.latitude, to.longitude) : Number.NaN;
   return Number.isNaN(km) ? Number.POSITIVE_INFINITY : km * 1000;
 }

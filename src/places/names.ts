@@ -2,12 +2,21 @@
 
 /** Lower case, without accents, and one blank for everything but letters and digits. */
 export function foldName(text: string): string {
-  return text.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '').replace(/[^a-z0-9]+/g, ' ').trim();
+  return text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim();
 }
 
 /** The words of three or more characters in all of these names. */
 export function nameTokens(...names: readonly (string | null | undefined)[]): Set<string> {
-  const words = names.join(' ').toLowerCase().normalize('NFKD').split(/[^a-z0-9]+/);
+  const words = names
+    .join(' ')
+    .toLowerCase()
+    .normalize('NFKD')
+    .split(/[^a-z0-9]+/);
   return new Set(words.filter((word) => word.length > 2));
 }
 

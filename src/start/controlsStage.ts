@@ -1,5 +1,6 @@
 import type { LayerCatalog } from '../catalog/layerCatalog.ts';
 import { resolveControlLayers } from '../catalog/layerCatalog.ts';
+import type { PlaceSearch } from '../places/search/placeSearch.ts';
 import { Controls } from '../ui/shell/controls.ts';
 import type { StageInput } from './application.ts';
 import type { SceneStage } from './sceneStage.ts';
@@ -8,22 +9,26 @@ import { flyInToStartView } from './startView.ts';
 export interface ControlsStage {
   /** Under this name the tools know the page's controls. */
   readonly styleManager: Controls;
+  readonly placeSearch: PlaceSearch;
 }
 
 export interface ControlsStageInput extends StageInput {
   readonly scene: SceneStage;
   readonly catalog: LayerCatalog;
+  readonly placeSearch: PlaceSearch;
   readonly loaderStatus: HTMLElement | null;
 }
 
 /** The second stage: everything the user can touch, and where the camera begins. */
-export function setUpControls({ scene, catalog, loaderStatus, defer }: ControlsStageInput): ControlsStage {
+export function setUpControls({ scene, catalog, placeSearch, loaderStatus, defer }: ControlsStageInput): ControlsStage {
   const { viewer, mapStackController, operations } = scene;
   const styleManager = new Controls({
     viewer,
     mapStackController,
     requestServices: operations.requests,
     surface: operations.surface,
+    placeSearch,
+    searchAndFlyTo: operations.searchAndFlyTo,
     layers: resolveControlLayers(catalog),
   });
   defer(() => styleManager.dispose());
@@ -31,5 +36,5 @@ export function setUpControls({ scene, catalog, loaderStatus, defer }: ControlsS
   const isShared = styleManager.hasShareState;
   if (loaderStatus) loaderStatus.textContent = isShared ? 'Restoring shared view...' : 'Flying to Austin, TX...';
   if (!isShared) defer(flyInToStartView(viewer));
-  return { styleManager };
+  return { styleManager, placeSearch };
 }

@@ -1,5 +1,6 @@
 import type { LayerCatalog } from '../catalog/layerCatalog.ts';
 import { DataManager } from '../data/manager/dataManager.ts';
+import { cancelClearanceLift } from '../overlay/camera/clearanceLift.ts';
 import { markSourcesChanged } from '../overlay/sourceChanges.ts';
 import { createDataPanelPresentation, type DataPanelPresentation } from '../ui/dataPanel/dataPanelPresentation.ts';
 import type { StageInput } from './application.ts';
@@ -24,6 +25,7 @@ export interface DataStageInput extends StageInput {
 export function setUpData({ scene, controls, catalog, allowQaRegistration, defer }: DataStageInput): DataStage {
   const { viewer, mapStackController } = scene;
   const dataManager = new DataManager(viewer, {
+    cancelClearanceLift,
     allowQaRegistration,
     getSourceAvailability: catalog.getSourceAvailability,
   });

@@ -25,8 +25,10 @@ import { installCtrlWheelZoom } from '../app/viewer/ctrlWheelZoom.ts';
 import { showSkyOverGround } from '../app/viewer/skyOverGround.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import { listenToScene } from '../engine/sceneEvents.ts';
-import { pause } from '../lib/abort.ts';
+import { joinSignals, pause } from '../lib/abort.ts';
 import { withoutQueries } from '../lib/withoutQueries.ts';
+import { type SearchAndFlyTo, searchAndFlyTo } from '../places/flights/searchAndFlyTo.ts';
+import { createPlaceResolver, type PlaceResolver } from '../places/resolver/placeResolver.ts';
 import type { StageInput } from './application.ts';
 
 /** A slow map server may keep the rest of the page waiting for so long; the globe shows a plain map meanwhile. */
@@ -44,6 +46,9 @@ export interface SceneStage {
 export interface SceneOperations {
   readonly requests: RequestServices;
   readonly surface: SurfaceServices;
+  readonly annotationResolver: PlaceResolver;
+  /** Knows the scene's map queries and ground, and ends with the scene. */
+  readonly searchAndFlyTo: SearchAndFlyTo;
 }
 
 export interface SceneStageInput extends StageInput {
@@ -185,7 +190,20 @@ export function createSceneOperations({ requests, signal, eventTarget }: SceneOp
     }
   }
   const surface = createSurfaceServices({ terrainSource: requests.terrain, signal, eventTarget });
-  return Object.freeze({ requests, surface });
+  const annotationResolver = createPlaceResolver({ featureSource: requests.features, signal });
+  return Object.freeze<SceneOperations>({
+    requests,
+    surface,
+    annotationResolver,
+    searchAndFlyTo: (viewer, query, options) =>
+      searchAndFlyTo(viewer, query, {
+        ...options,
+        features: requests.features,
+        ground: surface.groundFloor,
+        recoverNearView: annotationResolver.placesNearViewRecovery,
+        signal: joinSignals(signal, options?.signal),
+      }),
+  });
 }
 
 /** The map stacks and the place search read the key from this global. Returns what puts the former value back. */

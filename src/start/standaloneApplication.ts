@@ -1,6 +1,8 @@
+import { CITY_POIS } from '../../contract/cityPresets.ts';
 import { createTilesTokenClient } from '../app/mapStacks/tilesTokens.ts';
 import type { SourceOverrides } from '../catalog/defaultSources.ts';
 import { createDefaultCatalog, type LayerCatalog } from '../catalog/layerCatalog.ts';
+import { createPlaceSearch, type PlaceSearch, type PlaceSearchOptions } from '../places/search/placeSearch.ts';
 import { type Application, createApplication } from './application.ts';
 import { type ControlsStage, setUpControls } from './controlsStage.ts';
 import { type DataStage, setUpData } from './dataStage.ts';
@@ -11,6 +13,8 @@ export interface StandaloneOptions {
   /** For Google's photorealistic 3D tiles, straight from the browser. */
   googleApiKey?: string;
   cesiumToken?: string;
+  /** Other geocoders or addresses for the place search. */
+  geospatial?: PlaceSearchOptions;
   /** In place of the page's own clients of these feeds. */
   sources?: SourceOverrides;
   /** Lets a test add layers of its own through the window. */
@@ -30,6 +34,7 @@ let ownsPage = false;
 export function createStandaloneApplication({
   googleApiKey,
   cesiumToken,
+  geospatial,
   sources,
   allowQaRegistration = false,
 }: StandaloneOptions = {}): Application<StandaloneComponents> {
@@ -39,16 +44,23 @@ export function createStandaloneApplication({
   const loadingScreen = document.getElementById('loading-screen');
   const loaderStatus = loadingScreen?.querySelector<HTMLElement>('.loader-status') ?? null;
   let catalog: LayerCatalog;
+  let placeSearch: PlaceSearch;
 
   return createApplication<StandaloneComponents>({
     async createScene(input) {
+      placeSearch = createPlaceSearch({
+        presets: CITY_POIS,
+        ...geospatial,
+        resolveApiKey: () => googleApiKey,
+        signal: input.signal,
+      });
       const googleTokens = googleApiKey ? null : createTilesTokenClient();
       void googleTokens?.token(); // the answer travels while the globe is built
       const scene = await buildSceneStage({ ...input, googleApiKey, googleTokens, cesiumToken, loaderStatus });
       catalog = createDefaultCatalog({ signal: input.signal, surface: scene.operations.surface, sources });
       return scene;
     },
-    createControls: (input) => setUpControls({ ...input, catalog, loaderStatus }),
+    createControls: (input) => setUpControls({ ...input, catalog, placeSearch, loaderStatus }),
     createData: (input) => setUpData({ ...input, catalog, allowQaRegistration }),
     createTools: (input) => setUpTools({ ...input, loadingScreen }),
   });

@@ -5,7 +5,10 @@ import type { Answer, Question, TaskName, Tasks } from './earthWorker.ts';
 import { fromShelf } from './pictureShelf.ts';
 
 /** The pictures that can be had of a tile. */
-export type Picture = Exclude<TaskName, 'heights' | 'mapElementsIn' | 'citiesAt' | 'observedMap' | 'forecastMap'>;
+export type Picture = Exclude<
+  TaskName,
+  'heights' | 'mapElementsIn' | 'citiesAt' | 'findByName' | 'placesAround' | 'townAt' | 'observedMap' | 'forecastMap'
+>;
 
 const MAX_BYTES = 64 * 2 ** 20;
 const cache = new Map<string, Promise<Uint8Array<ArrayBuffer>>>();

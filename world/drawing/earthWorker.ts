@@ -1,6 +1,7 @@
 import { parentPort } from 'node:worker_threads';
 import { encode } from 'jpeg-js';
 import { PNG } from 'pngjs';
+import { findByName, placesAround, townAt } from '../earth/gazetteer.ts';
 import { citiesAt, mapElementsIn } from '../earth/mapElements.ts';
 import type { TileId } from '../earth/mercator.ts';
 import { elevationM, geoidM } from '../earth/terrain.ts';
@@ -45,6 +46,10 @@ const TASKS = {
   /** What a map holds, and which cities lie round a spot. */
   mapElementsIn,
   citiesAt,
+  /** What geocoders know. */
+  findByName,
+  placesAround,
+  townAt,
   observedMap,
   forecastMap,
 };

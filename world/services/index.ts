@@ -12,6 +12,7 @@ import { firms } from './firms.ts';
 import { gfs, ifs } from './forecastStores.ts';
 import { gbfs } from './gbfs.ts';
 import { gdelt } from './gdelt.ts';
+import { googleGeocoding, googlePlaces, nominatim, photon } from './geocoders.ts';
 import { googleNews } from './googleNews.ts';
 import { googleOauth } from './googleOauth.ts';
 import { googleTiles } from './googleTiles.ts';
@@ -45,12 +46,15 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   esriImagery,
   firms,
   gdelt,
+  googleGeocoding,
   googleNews,
   googleOauth,
+  googlePlaces,
   googleTiles,
   launchLibrary,
   mapillary,
   naturalEarth,
+  nominatim,
   openAi,
   openFreeMap,
   openMeteo,
@@ -58,6 +62,7 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   osmTiles,
   osrm,
   overpass,
+  photon,
   reearthTerrain,
   tomTom,
   usgs,

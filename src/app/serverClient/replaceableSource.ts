@@ -27,7 +27,9 @@ export function createReplaceableSource<Service extends object>(
   }
 
   const source = {
-    ...Object.fromEntries([...methods, ...Object.keys(fallbacks)].map((method) => [method, (...args: unknown[]) => call(method, args)])),
+    ...Object.fromEntries(
+      [...methods, ...Object.keys(fallbacks)].map((method) => [method, (...args: unknown[]) => call(method, args)]),
+    ),
     get label() {
       return current && Reflect.get(current.service, 'label');
     },
@@ -39,7 +41,8 @@ export function createReplaceableSource<Service extends object>(
   return {
     source: source as ReplaceableSource<Service>['source'],
     configure(service) {
-      if (methods.some((method) => typeof service[method] !== 'function')) throw new TypeError(`Invalid ${name.toLowerCase()}`);
+      if (methods.some((method) => typeof service[method] !== 'function'))
+        throw new TypeError(`Invalid ${name.toLowerCase()}`);
       const configured = { service };
       current = configured;
       return () => {

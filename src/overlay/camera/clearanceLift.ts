@@ -26,7 +26,12 @@ const armedLifts = new WeakMap<GlobeViewer, () => void>();
 export function armClearanceLift(
   viewer: GlobeViewer,
   { lat, lon }: LatLon,
-  { clearanceM = CLEARANCE_M, attempts = CLEARANCE_ATTEMPTS, intervalMs = CLEARANCE_INTERVAL_MS, onLift }: ClearanceLiftOptions = {},
+  {
+    clearanceM = CLEARANCE_M,
+    attempts = CLEARANCE_ATTEMPTS,
+    intervalMs = CLEARANCE_INTERVAL_MS,
+    onLift,
+  }: ClearanceLiftOptions = {},
 ): () => void {
   cancelClearanceLift(viewer);
   const { scene, camera, canvas } = viewer;

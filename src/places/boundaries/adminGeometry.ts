@@ -25,13 +25,18 @@ export interface PackedFeature {
 export function decodeAdminGeometry(entry: PackedFeature): AdminGeometry {
   if (entry.geometry) return entry.geometry;
   const { feature } = entry;
-  const polygons = feature.polygons.map((rings) => rings.map((ring) => decodeDeltaRing(ring, feature.d ?? entry.decimals)));
+  const polygons = feature.polygons.map((rings) =>
+    rings.map((ring) => decodeDeltaRing(ring, feature.d ?? entry.decimals)),
+  );
   const outlines = polygons.map(([outline = []]) => outline);
   const areas = polygons.flatMap((rings) => rings.map((ring, index) => (index === 0 ? 1 : -1) * ringAreaKm2(ring)));
   entry.geometry = {
     polygons,
     bbox: boxOfRings(outlines, outlines[0]?.[0]?.[0] ?? 0),
-    areaKm2: Math.max(0, areas.reduce((sum, area) => sum + area, 0)),
+    areaKm2: Math.max(
+      0,
+      areas.reduce((sum, area) => sum + area, 0),
+    ),
     label: feature.label ? { lon: feature.label[0], lat: feature.label[1] } : areaCentroid(outlines[0] ?? []),
   };
   return entry.geometry;

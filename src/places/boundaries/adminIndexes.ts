@@ -51,7 +51,10 @@ const MAX_BARE_RANK = 7;
 
 export function buildAdminIndex(kind: AdminKind, pack: Partial<AdminPack>): AdminIndex {
   const decimals = pack.meta?.decimals ?? (kind === 'county' ? 4 : 3);
-  const entries = (pack.features ?? []).map((feature): AdminEntry => ({ kind, feature, decimals, keys: new Set() }));
+  // A few units are too small to have kept an outline.
+  const entries = (pack.features ?? [])
+    .filter(({ polygons }) => polygons.length > 0)
+    .map((feature): AdminEntry => ({ kind, feature, decimals, keys: new Set() }));
   const byKey = new Map<string, Candidate[]>();
   for (const entry of entries) {
     for (const [key, tier] of keysOf(entry)) {
@@ -65,10 +68,19 @@ export function buildAdminIndex(kind: AdminKind, pack: Partial<AdminPack>): Admi
 
 function keysOf({ kind, feature }: AdminEntry): (readonly [key: string, tier: number])[] {
   const { name, nameEn = '', full = '', alt = [], postal, iso2 } = feature;
-  if (kind === 'county') return [[adminKey(full), 0], [`name:${adminKey(name)}`, 1]];
+  if (kind === 'county')
+    return [
+      [adminKey(full), 0],
+      [`name:${adminKey(name)}`, 1],
+    ];
   if (kind === 'country') return [name, ...alt].map((each) => [adminKey(each), 0]);
   const postalKey = postal && (iso2 === 'US' || iso2 === 'CA') ? `postal:${postal.toLowerCase()}` : '';
-  return [[adminKey(name), 0], [adminKey(nameEn), 1], ...alt.map((each) => [adminKey(each), 2] as const), [postalKey, 2]];
+  return [
+    [adminKey(name), 0],
+    [adminKey(nameEn), 1],
+    ...alt.map((each) => [adminKey(each), 2] as const),
+    [postalKey, 2],
+  ];
 }
 
 export function findCountries({ byKey }: AdminIndex, { name, qualifiers }: BoundaryQuery): Candidate[] {
@@ -76,8 +88,13 @@ export function findCountries({ byKey }: AdminIndex, { name, qualifiers }: Bound
   return named.filter(({ entry }) => qualifiers.every((qualifier) => matchesQualifier(entry, qualifier)));
 }
 
-export function findCounties({ byKey, entries }: AdminIndex, { name, full, countyWord, qualifiers }: BoundaryQuery): Candidate[] {
-  const named = countyWord ? (byKey.get(full ?? `${name} ${countyWord}`) ?? byKey.get(`name:${name}`)) : byKey.get(name);
+export function findCounties(
+  { byKey, entries }: AdminIndex,
+  { name, full, countyWord, qualifiers }: BoundaryQuery,
+): Candidate[] {
+  const named = countyWord
+    ? (byKey.get(full ?? `${name} ${countyWord}`) ?? byKey.get(`name:${name}`))
+    : byKey.get(name);
   if (!named) return [];
   const states = qualifiers.filter((qualifier) => QUALIFIER_ALIASES.get(qualifier) !== USA && qualifier !== USA);
   const liesIn = ({ feature }: AdminEntry, state: string) =>
@@ -97,12 +114,17 @@ export function findStates({ byKey }: AdminIndex, query: BoundaryQuery, { allowA
   }
   return [...found.values()].filter(
     ({ entry, key }) =>
-      qualifiers.every((qualifier) => matchesQualifier(entry, qualifier)) && (allowAmbiguous || isMeant(entry, key, query)),
+      qualifiers.every((qualifier) => matchesQualifier(entry, qualifier)) &&
+      (allowAmbiguous || isMeant(entry, key, query)),
   );
 }
 
 /** Whether the query names this state, rather than a city or a country of the same name. */
-function isMeant(entry: AdminEntry, key: string, { kind, name, full, form, qualifiers, abbreviation }: BoundaryQuery): boolean {
+function isMeant(
+  entry: AdminEntry,
+  key: string,
+  { kind, name, full, form, qualifiers, abbreviation }: BoundaryQuery,
+): boolean {
   const { amb, ambAbroad, rank = Number.POSITIVE_INFINITY, cityState = false } = entry.feature;
   const isAmbiguous = amb?.includes(key) ?? false;
   if (kind !== 'any') return form !== 'suffix' || key === full || isAmbiguous;

@@ -1,8 +1,18 @@
 import type { AdminPack } from '../../../contract/boundaryPacks.ts';
 import type { LatLon } from '../../../contract/geo.ts';
 import type { LonLatRing } from '../../../contract/rings.ts';
+import { pause } from '../../lib/abort.ts';
 import { type AdminGeometry, decodeAdminGeometry, distanceToBoxKm, polygonContains } from './adminGeometry.ts';
-import { type AdminEntry, type AdminKind, buildAdminIndex, type Candidate, COUNTRY_ALIASES, findCounties, findCountries, findStates } from './adminIndexes.ts';
+import {
+  type AdminEntry,
+  type AdminKind,
+  buildAdminIndex,
+  type Candidate,
+  COUNTRY_ALIASES,
+  findCounties,
+  findCountries,
+  findStates,
+} from './adminIndexes.ts';
 import { type BoundaryQuery, parseBoundaryQuery } from './boundaryQuery.ts';
 import { type LoadPack, singleFlight } from './packLoader.ts';
 
@@ -26,7 +36,11 @@ export interface AdminBoundary extends AdminGeometry {
 /** Finds countries, states and provinces, and US counties. */
 export function createAdminLookup(load: LoadPack) {
   const indexOf = (kind: AdminKind, pack: string) =>
-    singleFlight(async () => buildAdminIndex(kind, (await load(pack)) as AdminPack));
+    singleFlight(async () => {
+      const parsed = (await load(pack)) as AdminPack;
+      await pause(0); // a frame may be drawn between parsing and indexing
+      return buildAdminIndex(kind, parsed);
+    });
   const countries = indexOf('country', 'countries');
   const states = indexOf('state', 'states_provinces');
   const counties = indexOf('county', 'counties');
@@ -51,19 +65,34 @@ export function createAdminLookup(load: LoadPack) {
 
   return {
     /** `near` decides among namesakes. */
-    async lookupBoundaryByName(text: string, { near = null }: { near?: LatLon | null } = {}): Promise<AdminBoundary | null> {
+    async lookupBoundaryByName(
+      text: string,
+      { near = null }: { near?: LatLon | null } = {},
+    ): Promise<AdminBoundary | null> {
       const query = parseBoundaryQuery(text);
       return query && bestBoundary(await candidatesFor(query, near), near);
     },
 
     /** Among the units that bear one of the names. Any kind but "country" and "county" means states. */
-    async boundaryContainingPoint(names: readonly (string | null)[], lat: number, lon: number, kind: string): Promise<AdminBoundary | null> {
+    async boundaryContainingPoint(
+      names: readonly (string | null)[],
+      lat: number,
+      lon: number,
+      kind: string,
+    ): Promise<AdminBoundary | null> {
       const point = { lat, lon };
-      const queries = names.flatMap((name) => parseBoundaryQuery(name ?? '') ?? []).map((query) => ({ ...query, qualifiers: [] }));
+      const queries = names
+        .flatMap((name) => parseBoundaryQuery(name ?? '') ?? [])
+        .map((query) => ({ ...query, qualifiers: [] }));
       if (queries.length === 0) return null;
       const containing = (find: (query: BoundaryQuery) => Candidate[]) => {
-        const distinct = queries.flatMap(find).filter(({ entry }, i, all) => all.findIndex((other) => other.entry === entry) === i);
-        return bestBoundary(distinct.filter(({ entry }) => contains(entry, point)), point);
+        const distinct = queries
+          .flatMap(find)
+          .filter(({ entry }, i, all) => all.findIndex((other) => other.entry === entry) === i);
+        return bestBoundary(
+          distinct.filter(({ entry }) => contains(entry, point)),
+          point,
+        );
       };
       if (kind === 'country') {
         const index = await countries();
@@ -83,7 +112,10 @@ export function createAdminLookup(load: LoadPack) {
       const around = (await countries()).entries.filter(
         (entry) => entry.feature.type !== 'Map unit' && packedBoxHolds(entry, point) && contains(entry, point),
       );
-      return bestBoundary(around.map((entry) => ({ entry, tier: 0 })), point);
+      return bestBoundary(
+        around.map((entry) => ({ entry, tier: 0 })),
+        point,
+      );
     },
   };
 }
@@ -120,7 +152,13 @@ function bestBoundary(candidates: readonly Candidate[], near: LatLon | null): Ad
       const isInside = near !== null && contains(entry, near);
       return { entry, tier, areaKm2, isInside, distanceKm: near && !isInside ? distanceToBoxKm(bbox, near) : 0 };
     })
-    .sort((a, b) => Number(b.isInside) - Number(a.isInside) || a.tier - b.tier || a.distanceKm - b.distanceKm || b.areaKm2 - a.areaKm2);
+    .sort(
+      (a, b) =>
+        Number(b.isInside) - Number(a.isInside) ||
+        a.tier - b.tier ||
+        a.distanceKm - b.distanceKm ||
+        b.areaKm2 - a.areaKm2,
+    );
   return best ? toBoundary(best.entry, candidates.length) : null;
 }
 
@@ -130,8 +168,26 @@ function toBoundary(entry: AdminEntry, candidates: number): AdminBoundary {
   const common = { ...geometry, kind, candidates, ring: geometry.polygons[0]?.[0] ?? [] };
   if (kind === 'county') {
     const { name, full, state = null, st = null, geoid = null } = feature;
-    return { ...common, name: full ?? name, region: state, regionCode: st, country: 'United States of America', id: geoid, source: 'us-census' };
+    return {
+      ...common,
+      name: full ?? name,
+      region: state,
+      regionCode: st,
+      country: 'United States of America',
+      id: geoid,
+      source: 'us-census',
+    };
   }
   const { name, nameEn, type, country, postal = null, iso = null } = feature;
-  return { ...common, name: nameEn ?? name, localName: name, type, region: null, regionCode: postal, country, id: iso, source: 'natural-earth' };
+  return {
+    ...common,
+    name: nameEn ?? name,
+    localName: name,
+    type,
+    region: null,
+    regionCode: postal,
+    country,
+    id: iso,
+    source: 'natural-earth',
+  };
 }

@@ -16,11 +16,22 @@ export interface BoundaryQuery {
   readonly abbreviation?: boolean;
 }
 
-const PLAIN_LETTERS: Readonly<Record<string, string>> = { ß: 'ss', ø: 'o', æ: 'ae', ł: 'l', đ: 'd', ı: 'i', œ: 'oe', þ: 'th' };
+const PLAIN_LETTERS: Readonly<Record<string, string>> = {
+  ß: 'ss',
+  ø: 'o',
+  æ: 'ae',
+  ł: 'l',
+  đ: 'd',
+  ı: 'i',
+  œ: 'oe',
+  þ: 'th',
+};
 const COUNTRY = /^(?:country|nation) of (.+)$|^(.+) (?:country|nation)$/;
 const COUNTY_PREFIX = /^county (?:of )?(.+)$/;
-const COUNTY_WORD = /^(.+?) (city and borough|planning region|census area|municipality|municipio|borough|parish|county)(?: (.+))?$/;
-const STATE_PREFIX = /^(?:free state|state|commonwealth|province|territory|prefecture|region|land|canton|department) of (.+)$/;
+const COUNTY_WORD =
+  /^(.+?) (city and borough|planning region|census area|municipality|municipio|borough|parish|county)(?: (.+))?$/;
+const STATE_PREFIX =
+  /^(?:free state|state|commonwealth|province|territory|prefecture|region|land|canton|department) of (.+)$/;
 const STATE_SUFFIX = /^(.+) (?:state|province|prefecture|territory)$/;
 
 export function adminKey(text: string): string {
@@ -39,7 +50,13 @@ export function parseBoundaryQuery(text: string): BoundaryQuery | null {
   if (county) return { kind: 'county', name: county, countyWord: 'county', qualifiers, full };
   const [, name, countyWord, rest] = COUNTY_WORD.exec(full) ?? [];
   if (name) {
-    return { kind: 'county', name, countyWord, qualifiers: rest ? [rest, ...qualifiers] : qualifiers, full: `${name} ${countyWord}` };
+    return {
+      kind: 'county',
+      name,
+      countyWord,
+      qualifiers: rest ? [rest, ...qualifiers] : qualifiers,
+      full: `${name} ${countyWord}`,
+    };
   }
   const prefixed = STATE_PREFIX.exec(full)?.[1];
   const state = prefixed ?? STATE_SUFFIX.exec(full)?.[1];

@@ -86,7 +86,11 @@ export function naturalRegionKey(text: string): string {
   return foldName(text).replace(/^the /, '');
 }
 
-function addRegions(byKey: Map<string, NaturalRegion[]>, kind: NaturalRegion['kind'], { features = [] }: PlainRingPack): void {
+function addRegions(
+  byKey: Map<string, NaturalRegion[]>,
+  kind: NaturalRegion['kind'],
+  { features = [] }: PlainRingPack,
+): void {
   for (const { name, namealt = '', featurecla = '', polygons } of features) {
     if (polygons.length === 0) continue;
     const [west, south, east, north] = boxOfRings(polygons);

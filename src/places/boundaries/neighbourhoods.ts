@@ -19,8 +19,14 @@ export function createNeighbourhoods(load: LoadPack) {
 
   return {
     /** The neighbourhood whose whole name occurs in the text. Never rejects. */
-    async neighbourhoodRingAt(lat: number, lon: number, text: string): Promise<{ ring: LonLatRing; name: string } | null> {
-      const city = cities.find(({ west, south, east, north }) => lon >= west && lon <= east && lat >= south && lat <= north);
+    async neighbourhoodRingAt(
+      lat: number,
+      lon: number,
+      text: string,
+    ): Promise<{ ring: LonLatRing; name: string } | null> {
+      const city = cities.find(
+        ({ west, south, east, north }) => lon >= west && lon <= east && lat >= south && lat <= north,
+      );
       const pack = await city?.loadPack().catch((error) => {
         console.warn(`[neighborhoods] ${city.id} pack unavailable:`, messageOf(error));
       });

@@ -2,7 +2,13 @@ import { Cartesian3, Matrix4, Rectangle } from '@cesium/engine';
 import { radians, wrapLongitude } from '../../../contract/geo.ts';
 import type { PlaceBox } from '../../../contract/places.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { beginFlight, CANCELLED_SEARCH, type CancelledSearch, DEFAULT_DURATION_S, type FlightOptions } from './flight.ts';
+import {
+  beginFlight,
+  CANCELLED_SEARCH,
+  type CancelledSearch,
+  DEFAULT_DURATION_S,
+  type FlightOptions,
+} from './flight.ts';
 
 export const KM_PER_DEGREE = 111.32;
 export const MAX_LATITUDE = 89.9;
@@ -32,11 +38,23 @@ export function viewportMetrics(box: PlaceBox | null | undefined) {
   const centerLng = wrapLongitude(southwest.lng + lonSpanDeg / 2);
   const latSpanKm = Math.abs(latSpanDeg) * KM_PER_DEGREE;
   const lonSpanKm = lonSpanDeg * KM_PER_DEGREE * Math.cos(radians(centerLat));
-  return { latSpanDeg, lonSpanDeg, centerLat, centerLng, latSpanKm, lonSpanKm, spanKm: Math.hypot(latSpanKm, lonSpanKm) };
+  return {
+    latSpanDeg,
+    lonSpanDeg,
+    centerLat,
+    centerLng,
+    latSpanKm,
+    lonSpanKm,
+    spanKm: Math.hypot(latSpanKm, lonSpanKm),
+  };
 }
 
 /** Looks straight down on a box, with a margin around it. False for an invalid box. */
-export function flyToViewBounds(viewer: GlobeViewer, box: PlaceBox | null, options: BoxFlightOptions = {}): BoxFlight | CancelledSearch | false {
+export function flyToViewBounds(
+  viewer: GlobeViewer,
+  box: PlaceBox | null,
+  options: BoxFlightOptions = {},
+): BoxFlight | CancelledSearch | false {
   const { duration = DEFAULT_DURATION_S, beforeFly, navigationMode = 'overview' } = options;
   const metrics = viewportMetrics(box);
   if (!box || !metrics) return false;

@@ -20,7 +20,11 @@ export type CancelledSearch = typeof CANCELLED_SEARCH;
  * Begins a flight that the user can end by dragging the globe or turning the wheel. Returns the callbacks for the
  * engine's flight; `arrive` runs before the caller hears of the end.
  */
-export function beginFlight(viewer: GlobeViewer, { onStart, onComplete, onCancel }: FlightOptions, arrive?: () => void) {
+export function beginFlight(
+  viewer: GlobeViewer,
+  { onStart, onComplete, onCancel }: FlightOptions,
+  arrive?: () => void,
+) {
   viewer.camera.cancelFlight();
   safely(onStart);
   const stopListening = onGlobeGesture(viewer.canvas, () => viewer.camera.cancelFlight());

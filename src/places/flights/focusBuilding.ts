@@ -15,7 +15,12 @@ export interface FocusBuilding extends LatLon, BuildingBounds {
 }
 
 /** The structure that a search means: by its name, else the one at the point, else the nearest. */
-export function pickFocusBuilding(features: readonly AreaFeature[], lat: number, lon: number, query: string): FocusBuilding | null {
+export function pickFocusBuilding(
+  features: readonly AreaFeature[],
+  lat: number,
+  lon: number,
+  query: string,
+): FocusBuilding | null {
   const asked = nameTokens(query);
   const candidates = features.flatMap((feature) => {
     const { names, coordinates, provenance } = feature;
@@ -27,7 +32,8 @@ export function pickFocusBuilding(features: readonly AreaFeature[], lat: number,
     if (width < 2 || depth < 2) return [];
     const centre = feature.center ?? ringCentroid(ring)!;
     const shared = countSharedTokens(asked, nameTokens(names.primary, names.english, names.official, names.alternate));
-    const score = shared * 1000 + (pointInRing(lon, lat, coordinates) ? 500 : 0) - flatDistanceM(lat, lon, centre.lat, centre.lon);
+    const score =
+      shared * 1000 + (pointInRing(lon, lat, coordinates) ? 500 : 0) - flatDistanceM(lat, lon, centre.lat, centre.lon);
     const height = feature.heightM ?? clamp(Math.max(width, depth) * 0.8, 12, 80);
     const osm = { osmName: names.primary ?? names.english ?? null, osmType: provenance.type, osmId: provenance.id };
     return [{ score, building: { lat: centre.lat, lon: centre.lon, height, width, depth, ...osm } }];

@@ -44,24 +44,47 @@ export function regionFramingPlan(box: PlaceBox | null) {
   const { spanKm, centerLat, centerLng, latSpanKm, lonSpanKm } = metrics;
   if (spanKm <= REGION_SWATH_SPAN_KM) return { mode: 'full', spanKm } as const;
   const headingDeg = latSpanKm >= lonSpanKm ? 0 : 90;
-  return { mode: 'swath', spanKm, centerLat, centerLng, rangeM: SWATH_RANGE_M, pitchDeg: SWATH_PITCH_DEG, headingDeg } as const;
+  return {
+    mode: 'swath',
+    spanKm,
+    centerLat,
+    centerLng,
+    rangeM: SWATH_RANGE_M,
+    pitchDeg: SWATH_PITCH_DEG,
+    headingDeg,
+  } as const;
 }
 
 /** Far islands can stretch a city's box until its centre is open sea; then 40 km around the place are framed. */
-export function placeFramingViewport(box: PlaceBox | null, lat: number, lng: number, types: readonly string[]): PlaceBox | null {
+export function placeFramingViewport(
+  box: PlaceBox | null,
+  lat: number,
+  lng: number,
+  types: readonly string[],
+): PlaceBox | null {
   const metrics = viewportMetrics(box);
   if (!metrics || types.includes('country') || metrics.spanKm <= PLACE_VIEWPORT_MAX_SPAN_KM) return box;
-  if (haversineKm(lat, lng, metrics.centerLat, metrics.centerLng) <= metrics.spanKm * PLACE_ANCHOR_OFFSET_RATIO) return box;
+  if (haversineKm(lat, lng, metrics.centerLat, metrics.centerLng) <= metrics.spanKm * PLACE_ANCHOR_OFFSET_RATIO)
+    return box;
   const north = PLACE_FRAME_HALF_SIZE_KM / KM_PER_DEGREE;
   const east = north / Math.max(0.05, Math.cos(radians(lat)));
-  return placeBox(Math.max(-MAX_LATITUDE, lat - north), wrapLongitude(lng - east), Math.min(MAX_LATITUDE, lat + north), wrapLongitude(lng + east));
+  return placeBox(
+    Math.max(-MAX_LATITUDE, lat - north),
+    wrapLongitude(lng - east),
+    Math.min(MAX_LATITUDE, lat + north),
+    wrapLongitude(lng + east),
+  );
 }
 
 /**
  * Geocoders give a country or state that reaches the antimeridian, or has lands overseas, a box round the Earth or none.
  * Then its mainland is taken from the packs. Null when the geocoder's box will do, or the packs don't know the place.
  */
-export async function boxFromPacks(place: Omit<Place, 'label'>, query: string, packs: BoundaryPacks): Promise<PlaceBox | null> {
+export async function boxFromPacks(
+  place: Omit<Place, 'label'>,
+  query: string,
+  packs: BoundaryPacks,
+): Promise<PlaceBox | null> {
   const scope = scopeFromPlaceTypes(place.types);
   if (!isPackScope(scope) || (viewportMetrics(place.viewport)?.lonSpanDeg ?? 360) < 180) return null;
   const near = { lat: place.lat, lon: place.lng };

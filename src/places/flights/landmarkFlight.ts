@@ -1,4 +1,11 @@
-import { BoundingSphere, Cartesian3, Cartographic, HeadingPitchRange, Matrix4, type PerspectiveFrustum } from '@cesium/engine';
+import {
+  BoundingSphere,
+  Cartesian3,
+  Cartographic,
+  HeadingPitchRange,
+  Matrix4,
+  type PerspectiveFrustum,
+} from '@cesium/engine';
 import type { BuildingBounds } from '../../../contract/cityPresets.ts';
 import { radians } from '../../../contract/geo.ts';
 import type { GroundFloor } from '../../app/ground/groundFloor.ts';
@@ -11,7 +18,10 @@ const BUILDING_SHARE = 0.57;
 /** A smaller error of the aim is not worth a jump of the picture. */
 const MAX_AIM_ERROR_M = 100;
 
-export type FlightGround = Pick<GroundFloor, 'cachedGroundFloor' | 'warmGroundFloor' | 'resolveGroundFloorCellsBounded'>;
+export type FlightGround = Pick<
+  GroundFloor,
+  'cachedGroundFloor' | 'warmGroundFloor' | 'resolveGroundFloorCellsBounded'
+>;
 
 /** Metres and degrees. */
 export interface LandmarkFlightOptions extends FlightOptions {
@@ -35,8 +45,20 @@ export interface LandmarkFlight {
 }
 
 /** Answers at once; the flight runs on. */
-export function flyToLandmark(viewer: GlobeViewer, lat: number, lon: number, options: LandmarkFlightOptions = {}): LandmarkFlight {
-  const { pitch = -30, heading = 0, buildingHeight = 30, groundElevation = 0, duration = DEFAULT_DURATION_S, ground } = options;
+export function flyToLandmark(
+  viewer: GlobeViewer,
+  lat: number,
+  lon: number,
+  options: LandmarkFlightOptions = {},
+): LandmarkFlight {
+  const {
+    pitch = -30,
+    heading = 0,
+    buildingHeight = 30,
+    groundElevation = 0,
+    duration = DEFAULT_DURATION_S,
+    ground,
+  } = options;
   const { camera, scene } = viewer;
   cancelClearanceLift(viewer);
   ground?.warmGroundFloor([{ lat, lon }]);
@@ -61,7 +83,11 @@ export function flyToLandmark(viewer: GlobeViewer, lat: number, lon: number, opt
     armClearanceLift(viewer, { lat, lon });
   }
 
-  camera.flyToBoundingSphere(new BoundingSphere(targetPosition, radius), { offset: offset(), duration, ...beginFlight(viewer, options, arrive) });
+  camera.flyToBoundingSphere(new BoundingSphere(targetPosition, radius), {
+    offset: offset(),
+    duration,
+    ...beginFlight(viewer, options, arrive),
+  });
   return { targetPosition, boundingRadius: radius, range, buildingBounds: bounds };
 }
 

@@ -7,10 +7,20 @@ import { flyToLandmark, type LandmarkFlight, type LandmarkFlightOptions } from '
 const POI_STOP_WORDS = new Set(['the', 'a', 'an', 'at', 'of', 'in', 'on', 'to']);
 
 /** Each preset city, placed at its first landmark. */
-export const LOCATIONS = Object.entries(CITY_POIS).map(([id, { name, pois }]) => ({ id, name, lat: pois[0]!.lat, lon: pois[0]!.lon }));
+export const LOCATIONS = Object.entries(CITY_POIS).map(([id, { name, pois }]) => ({
+  id,
+  name,
+  lat: pois[0]!.lat,
+  lon: pois[0]!.lon,
+}));
 
 /** Null when there is no such landmark. The options override its ready view. */
-export function flyToPOI(viewer: GlobeViewer, cityId: string, index: number, options: LandmarkFlightOptions = {}): LandmarkFlight | null {
+export function flyToPOI(
+  viewer: GlobeViewer,
+  cityId: string,
+  index: number,
+  options: LandmarkFlightOptions = {},
+): LandmarkFlight | null {
   const city = cityOf(cityId);
   const landmark = city?.pois[index];
   if (!city || !landmark) return null;
@@ -37,7 +47,9 @@ export function findPoiByName(text: string): { cityId: string; index: number } |
   const landmarks = Object.entries(CITY_POIS).flatMap(([cityId, { pois }]) =>
     pois.map(({ name }, index) => ({ cityId, index, words: poiNameWords(name) })),
   );
-  const best = bestOf(landmarks, ({ words }) => (words.length >= 2 && words.every((word) => asked.includes(word)) ? words.length : null));
+  const best = bestOf(landmarks, ({ words }) =>
+    words.length >= 2 && words.every((word) => asked.includes(word)) ? words.length : null,
+  );
   return best && { cityId: best.cityId, index: best.index };
 }
 
@@ -46,5 +58,8 @@ function cityOf(cityId: string): PresetCity | undefined {
 }
 
 function poiNameWords(text: string): string[] {
-  return text.toLowerCase().split(/[^a-z0-9]+/).filter((word) => word && !POI_STOP_WORDS.has(word));
+  return text
+    .toLowerCase()
+    .split(/[^a-z0-9]+/)
+    .filter((word) => word && !POI_STOP_WORDS.has(word));
 }

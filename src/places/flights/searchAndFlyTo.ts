@@ -10,7 +10,15 @@ import { viewportBias } from '../view/screenPicks.ts';
 import { flyToViewBounds } from './boxFlight.ts';
 import { CANCELLED_SEARCH, type CancelledSearch, DEFAULT_DURATION_S, type FlightOptions } from './flight.ts';
 import { focusBuildingPitch, pickFocusBuilding } from './focusBuilding.ts';
-import { boxFromPacks, closeRangeForMode, geocodeNavigationMode, isFramedMode, type NavigationMode, placeFramingViewport, regionFramingPlan } from './framing.ts';
+import {
+  boxFromPacks,
+  closeRangeForMode,
+  geocodeNavigationMode,
+  isFramedMode,
+  type NavigationMode,
+  placeFramingViewport,
+  regionFramingPlan,
+} from './framing.ts';
 import { type FlightGround, flyToLandmark } from './landmarkFlight.ts';
 
 export interface SearchFlightOptions extends FlightOptions {
@@ -52,7 +60,11 @@ interface Search extends SearchFlightOptions {
 }
 
 /** Finds a place and starts the flight that suits its kind. Rejects when cancelled, and when no geocoder answered. */
-export async function searchAndFlyTo(viewer: GlobeViewer, query: string, options: SearchFlightOptions = {}): Promise<SearchAnswer> {
+export async function searchAndFlyTo(
+  viewer: GlobeViewer,
+  query: string,
+  options: SearchFlightOptions = {},
+): Promise<SearchAnswer> {
   const { signal, beforeFly, onStart, onComplete, onCancel } = options;
   const place = await findPlace(viewer, query, options);
   if (!place) return null;
@@ -71,7 +83,11 @@ export async function searchAndFlyTo(viewer: GlobeViewer, query: string, options
 }
 
 async function findPlace(viewer: GlobeViewer, query: string, options: SearchFlightOptions): Promise<Place | null> {
-  const { placeSearch = UNAVAILABLE_PLACE_SEARCH, recoverNearView = resolverModule.placesNearViewRecovery, signal } = options;
+  const {
+    placeSearch = UNAVAILABLE_PLACE_SEARCH,
+    recoverNearView = resolverModule.placesNearViewRecovery,
+    signal,
+  } = options;
   signal?.throwIfAborted();
   const { place, answered, fallbackUsed } = await placeSearch.geocode(query, { bias: viewportBias(viewer), signal });
   signal?.throwIfAborted();
@@ -90,7 +106,17 @@ async function findPlace(viewer: GlobeViewer, query: string, options: SearchFlig
 }
 
 /** Null when the place has no box to frame. */
-async function flyFramed({ viewer, query, place, mode, viewMode, ground, flight, mayFly, packs = boundaryPacks }: Search): Promise<SearchAnswer> {
+async function flyFramed({
+  viewer,
+  query,
+  place,
+  mode,
+  viewMode,
+  ground,
+  flight,
+  mayFly,
+  packs = boundaryPacks,
+}: Search): Promise<SearchAnswer> {
   const { label, lat, lng, types, viewport } = place;
   const plan = mode === 'area-overview' ? regionFramingPlan(viewport) : null;
   if (plan?.mode === 'swath') {
@@ -111,13 +137,19 @@ async function flyFramed({ viewer, query, place, mode, viewMode, ground, flight,
 async function flyClose(search: Search): Promise<SearchAnswer> {
   const { viewer, query, place, mode, range, ground, signal, features = requestServices.features } = search;
   const point = { lat: place.lat, lon: place.lng };
-  const found = mode === 'precise-place' ? await features.getFocusFootprints(point, { signal }).catch(() => null) : null;
+  const found =
+    mode === 'precise-place' ? await features.getFocusFootprints(point, { signal }).catch(() => null) : null;
   const focus = Array.isArray(found) ? pickFocusBuilding(found, point.lat, point.lon, query) : null;
   const { lat, lon } = focus ?? point;
   await ground?.resolveGroundFloorCellsBounded([{ lat, lon }]);
   if (!search.mayFly()) return CANCELLED_SEARCH;
 
-  const view = { range: range ?? closeRangeForMode(mode), pitch: focusBuildingPitch(focus), heading: 30, buildingBounds: focus };
+  const view = {
+    range: range ?? closeRangeForMode(mode),
+    pitch: focusBuildingPitch(focus),
+    heading: 30,
+    buildingBounds: focus,
+  };
   const flown = flyToLandmark(viewer, lat, lon, { ...view, ...search.flight, ground });
   return {
     label: place.label,

@@ -58,7 +58,10 @@ export interface ResolverLookups {
 const NON_REGION_ENTITY_KINDS = new Set<unknown>(['building', 'compound', 'street', 'point_feature']);
 const NO_OUTLINE = { ring: null, footprintKind: null, buildingHeight: null, synthesized: false };
 
-export async function resolveAnnotationTarget(request: TargetRequest, { packs, map, nearView }: ResolverLookups): Promise<ResolvedTarget | null> {
+export async function resolveAnnotationTarget(
+  request: TargetRequest,
+  { packs, map, nearView }: ResolverLookups,
+): Promise<ResolvedTarget | null> {
   const { viewer, placeSearch = UNAVAILABLE_PLACE_SEARCH, entityKind = null, footprint, signal } = request;
   signal?.throwIfAborted();
   const text = request.target?.trim() ?? '';
@@ -75,9 +78,11 @@ export async function resolveAnnotationTarget(request: TargetRequest, { packs, m
   }
 
   const trace: ResolverTrace = { places: 'skipped', geocode: 'none', osmSnap: 'skipped' };
-  const logFinal = (end: string) => log(`places=${trace.places} geocode=${trace.geocode} osmSnap=${trace.osmSnap} → FINAL source=${end}`);
+  const logFinal = (end: string) =>
+    log(`places=${trace.places} geocode=${trace.geocode} osmSnap=${trace.osmSnap} → FINAL source=${end}`);
   const mayBeDistant = Boolean(request.allowDistant || explicitAdminScope(text, entityKind));
-  if (!point && text) point = await findTextPoint({ viewer, placeSearch, text, entityKind, mayBeDistant, signal }, nearView, trace);
+  if (!point && text)
+    point = await findTextPoint({ viewer, placeSearch, text, entityKind, mayBeDistant, signal }, nearView, trace);
   signal?.throwIfAborted();
   point ??= screenPoint(request);
   if (!point) return null;
@@ -115,7 +120,8 @@ function givenPoint({ latitude, longitude }: TargetRequest): TargetPoint | null 
 }
 
 function screenPoint({ viewer, screenX, screenY }: TargetRequest): TargetPoint | null {
-  const picked = Number.isFinite(screenX) && Number.isFinite(screenY) && pickWorldFromScreen(viewer, screenX!, screenY!);
+  const picked =
+    Number.isFinite(screenX) && Number.isFinite(screenY) && pickWorldFromScreen(viewer, screenX!, screenY!);
   return picked ? { lat: picked.lat, lon: picked.lon, source: 'pixel' } : null;
 }
 
@@ -142,7 +148,13 @@ function outlineAskOf(request: TargetRequest, target: string, found: TargetPoint
 function fromBoundary(viewer: GlobeViewer, boundary: AdminBoundary): ResolvedTarget {
   const [west, south, east, north] = boundary.bbox;
   const viewport = toLowHigh(placeBox(south, west, north, east));
-  return { ...boundaryOutline(viewer, boundary), label: boundary.name, source: 'bundled', outlineUnavailable: false, viewport };
+  return {
+    ...boundaryOutline(viewer, boundary),
+    label: boundary.name,
+    source: 'bundled',
+    outlineUnavailable: false,
+    viewport,
+  };
 }
 
 function describeBoundary({ kind, name, region, source, polygons, candidates }: AdminBoundary): string {

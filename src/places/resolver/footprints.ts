@@ -4,7 +4,13 @@ import type { LatLon, LonLat } from '../../../contract/geo.ts';
 import type { LowHighBox } from '../../../contract/places.ts';
 import type { LonLatRing } from '../../../contract/rings.ts';
 import type { AreaFeature } from '../../app/serverClient/areaFeatures.ts';
-import { closeRing, lonLatRingAreaM2, pointInRing, polygonAreaM2, ringCentroid } from '../../app/serverClient/areaGeometry.ts';
+import {
+  closeRing,
+  lonLatRingAreaM2,
+  pointInRing,
+  polygonAreaM2,
+  ringCentroid,
+} from '../../app/serverClient/areaGeometry.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { flatDistanceM, METRES_PER_DEGREE } from '../../lib/flatEarth.ts';
 import { bestOf, countSharedTokens, nameTokens } from '../names.ts';
@@ -34,7 +40,13 @@ export function exceedsFootprintCap({ ring }: Footprint, scope: ResolverScope): 
   return lonLatRingAreaM2(ring) > (FOOTPRINT_AREA_CAPS_M2[scope] ?? Number.POSITIVE_INFINITY);
 }
 
-export function selectFootprint(features: readonly AreaFeature[], lat: number, lon: number, name: string, mode: FootprintMode = 'loose'): Footprint | null {
+export function selectFootprint(
+  features: readonly AreaFeature[],
+  lat: number,
+  lon: number,
+  name: string,
+  mode: FootprintMode = 'loose',
+): Footprint | null {
   const polygons = measure(features, { lat, lon }, name, ['primary', 'english', 'official', 'alternate', 'short']);
   const best = bestOf(polygons, (polygon) => {
     if (!fitsMode(polygon, mode)) return null;
@@ -71,7 +83,8 @@ export function selectEnclosingArea(features: readonly AreaFeature[], point: Lat
   for (const polygon of measure(features, point, name, ['primary', 'english', 'official', 'alternate'])) {
     const { feature, contains, areaM2, shared } = polygon;
     if (feature.building || !contains || areaM2 === 0 || areaM2 > FOOTPRINT_AREA_CAPS_M2.compound!) continue;
-    if (!best || areaM2 < 0.999 * best.areaM2 || (areaM2 <= 1.05 * best.areaM2 && shared > 0 && best.shared === 0)) best = polygon;
+    if (!best || areaM2 < 0.999 * best.areaM2 || (areaM2 <= 1.05 * best.areaM2 && shared > 0 && best.shared === 0))
+      best = polygon;
   }
   return areaOf(best);
 }
@@ -102,7 +115,12 @@ export function area(ring: LonLatRing): Footprint {
 
 type Polygon = ReturnType<typeof measure>[number];
 
-function measure(features: readonly AreaFeature[], { lat, lon }: LatLon, name: string, names: readonly (keyof AreaFeature['names'])[] = ['primary', 'english']) {
+function measure(
+  features: readonly AreaFeature[],
+  { lat, lon }: LatLon,
+  name: string,
+  names: readonly (keyof AreaFeature['names'])[] = ['primary', 'english'],
+) {
   const asked = nameTokens(name);
   return features
     .filter(({ coordinates }) => coordinates.length >= 3)
@@ -120,7 +138,10 @@ function measure(features: readonly AreaFeature[], { lat, lon }: LatLon, name: s
     });
 }
 
-function fitsMode({ feature: { building }, shared, nameShare, queryShare, areaM2, contains }: Polygon, mode: FootprintMode): boolean {
+function fitsMode(
+  { feature: { building }, shared, nameShare, queryShare, areaM2, contains }: Polygon,
+  mode: FootprintMode,
+): boolean {
   const [minM2, maxM2] = building ? [40, 400_000] : [200, shared > 0 ? 80e6 : 600_000];
   if (areaM2 < minM2 || areaM2 > maxM2) return false;
   const bearsName = queryShare >= 0.5 && nameShare >= 0.6;

@@ -1,7 +1,11 @@
 /** What the resolver's lookups share: their cache, and how they fail. */
 
 import type { AreaFeature } from '../../app/serverClient/areaFeatures.ts';
-import type { FeatureSourceOutcome, FeatureSourceRateLimited, FeatureSourceUnavailable } from '../../app/serverClient/featureOutcome.ts';
+import type {
+  FeatureSourceOutcome,
+  FeatureSourceRateLimited,
+  FeatureSourceUnavailable,
+} from '../../app/serverClient/featureOutcome.ts';
 import { RecentMap } from '../../lib/recentMap.ts';
 
 const RESOLVER_MISS_TTL_MS = 60_000;

@@ -3,7 +3,17 @@ import type { AreaFeature } from '../../app/serverClient/areaFeatures.ts';
 import { bufferLine, closeRing, simplifyLonLatRing, stitchWays } from '../../app/serverClient/areaGeometry.ts';
 import type { FeatureQueries } from '../../app/serverClient/featureQueries.ts';
 import { countSharedTokens, nameTokens } from '../names.ts';
-import { area, exceedsFootprintCap, type Footprint, type FootprintMode, lineOf, selectEnclosingArea, selectFootprint, selectNeighbourhood, selectStreetArea } from './footprints.ts';
+import {
+  area,
+  exceedsFootprintCap,
+  type Footprint,
+  type FootprintMode,
+  lineOf,
+  selectEnclosingArea,
+  selectFootprint,
+  selectNeighbourhood,
+  selectStreetArea,
+} from './footprints.ts';
 import { cellKey, featuresOf, nullIfFailed, OUTLINE_FAILED, ResolverCache, SetbackError } from './lookups.ts';
 import type { ResolverScope } from './scopes.ts';
 
@@ -22,8 +32,12 @@ export type MapOutlines = ReturnType<typeof createMapOutlines>;
 /** Outlines from OpenStreetMap. Null means that there is none; a query without an answer throws a `SetbackError`. */
 export function createMapOutlines(source: FeatureQueries) {
   const cache = new ResolverCache<Footprint>();
-  const cached = (kind: string, decimals: number, { point, name }: OutlineQuestion, lookUp: () => Promise<Footprint | null>) =>
-    cache.get(`${kind}|${cellKey(point, decimals)}|${name.toLowerCase()}`, lookUp);
+  const cached = (
+    kind: string,
+    decimals: number,
+    { point, name }: OutlineQuestion,
+    lookUp: () => Promise<Footprint | null>,
+  ) => cache.get(`${kind}|${cellKey(point, decimals)}|${name.toLowerCase()}`, lookUp);
 
   async function administrative({ point, name, signal }: OutlineQuestion, scope: ResolverScope) {
     const isNeighbourhood = scope === 'neighborhood';
@@ -46,7 +60,8 @@ export function createMapOutlines(source: FeatureQueries) {
     if (quarter) return quarter;
     const asked = nameTokens(name);
     const ways = (await featuresOf(source.getStreetLines(point, { signal }))).filter(
-      ({ names, coordinates }) => coordinates.length >= 2 && countSharedTokens(asked, nameTokens(names.primary, names.english)) > 0,
+      ({ names, coordinates }) =>
+        coordinates.length >= 2 && countSharedTokens(asked, nameTokens(names.primary, names.english)) > 0,
     );
     if (ways.length > 0) return area(bufferLine(stitchWays(ways.map(lineOf)), STREET_HALF_WIDTH_M));
     if (!areas) throw new SetbackError(OUTLINE_FAILED);
@@ -83,7 +98,11 @@ function rankAreas(features: readonly AreaFeature[], name: string, scope: Resolv
       const coverage = countSharedTokens(asked, nameTokens(primary, english, official)) / (asked.size || 1);
       const isExact = shown.size === asked.size && sharedShown === asked.size;
       const fit = scope === 'county' ? -Math.abs(level - 6) : scope === 'state' || scope === 'country' ? -level : level;
-      return { id, coverage, score: coverage * 1200 + (sharedShown / (shown.size || 1)) * 500 + (isExact ? 900 : 0) + fit * 14 };
+      return {
+        id,
+        coverage,
+        score: coverage * 1200 + (sharedShown / (shown.size || 1)) * 500 + (isExact ? 900 : 0) + fit * 14,
+      };
     })
     .filter(({ coverage }) => coverage >= 0.5)
     .sort((a, b) => b.score - a.score || a.id - b.id);

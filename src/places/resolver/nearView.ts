@@ -28,16 +28,33 @@ export function createNearView(source: FeatureQueries) {
   const monuments = new Map<string, Promise<readonly AreaFeature[]>>();
 
   return {
-    searchPlacesNear(text: string, centre: LatLon, signal: AbortSignal | null | undefined, placeSearch: PlaceFinder): Promise<PlaceHit | null> {
+    searchPlacesNear(
+      text: string,
+      centre: LatLon,
+      signal: AbortSignal | null | undefined,
+      placeSearch: PlaceFinder,
+    ): Promise<PlaceHit | null> {
       if (!hits.has(placeSearch)) hits.set(placeSearch, new ResolverCache());
       const search = async () => {
         const circle = { latitude: centre.lat, longitude: centre.lon, radiusM: PLACES_SEARCH_RADIUS_M };
         const [first] = (await placeSearch.textSearch?.(text, circle, { signal })) ?? [];
         if (!first) return null;
         const { latitude: lat, longitude: lon, name, viewport = null, id, primaryType, types = [] } = first;
-        return { lat, lon, label: name || null, distanceM: 1000 * distanceKm(centre, { lat, lon }), viewport, id, primaryType, types };
+        return {
+          lat,
+          lon,
+          label: name || null,
+          distanceM: 1000 * distanceKm(centre, { lat, lon }),
+          viewport,
+          id,
+          primaryType,
+          types,
+        };
       };
-      return hits.get(placeSearch)!.get(`${text.toLowerCase()}|${cellKey(centre, 3)}`, search).catch(() => null);
+      return hits
+        .get(placeSearch)!
+        .get(`${text.toLowerCase()}|${cellKey(centre, 3)}`, search)
+        .catch(() => null);
     },
 
     /** Callers in one cell share a query, so no caller's signal may end it. */

@@ -7,7 +7,14 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { AdminBoundary } from '../boundaries/adminLookup.ts';
 import type { BoundaryPacks } from '../boundaries/boundaryPacks.ts';
 import { sampleGroundHeight } from '../view/screenPicks.ts';
-import { area, exceedsFootprintCap, type Footprint, type FootprintMode, groundsCircleRadius, synthesizedCircle } from './footprints.ts';
+import {
+  area,
+  exceedsFootprintCap,
+  type Footprint,
+  type FootprintMode,
+  groundsCircleRadius,
+  synthesizedCircle,
+} from './footprints.ts';
 import { type LookupSetback, nullIfFailed, SetbackError } from './lookups.ts';
 import type { MapOutlines, OutlineQuestion } from './mapOutlines.ts';
 import { type CameraViewPoint, driftBeyondGate } from './proximity.ts';
@@ -109,7 +116,11 @@ function withinCap(footprint: Footprint | null, scope: ResolverScope): Footprint
   return footprint && !exceedsFootprintCap(footprint, scope) ? footprint : null;
 }
 
-function toOutline(viewer: GlobeViewer, { ring, kind, heightM, synthesized }: Footprint, { lat, lon }: LatLon): Outline {
+function toOutline(
+  viewer: GlobeViewer,
+  { ring, kind, heightM, synthesized }: Footprint,
+  { lat, lon }: LatLon,
+): Outline {
   return {
     lat,
     lon,

@@ -38,12 +38,18 @@ export function createPlaceResolver({ featureSource, signal: lifetime, packs = b
   const map = createMapOutlines(featureSource);
   const nearView = createNearView(featureSource);
 
-  async function geocodedRing(name: string, placeSearch: PlaceFinder, signal?: AbortSignal): Promise<RegionRing | null> {
+  async function geocodedRing(
+    name: string,
+    placeSearch: PlaceFinder,
+    signal?: AbortSignal,
+  ): Promise<RegionRing | null> {
     const { place } = await placeSearch.geocode(name, { signal });
     const scope = scopeFromPlaceTypes(place?.types ?? []);
     if (!place || !(isPackScope(scope) || scope === 'city')) return null;
     const point = { lat: place.lat, lon: place.lng };
-    const packed = isPackScope(scope) && (await packs.boundaryContainingPoint([name, place.name], point.lat, point.lon, scope).catch(() => null));
+    const packed =
+      isPackScope(scope) &&
+      (await packs.boundaryContainingPoint([name, place.name], point.lat, point.lon, scope).catch(() => null));
     const outline = packed || (await map.findAdministrativeOutline({ point, name, signal }, scope));
     return outline && { name, ring: outline.ring };
   }
@@ -53,7 +59,13 @@ export function createPlaceResolver({ featureSource, signal: lifetime, packs = b
       resolveAnnotationTarget({ ...request, signal: joinSignals(lifetime, request.signal) }, { packs, map, nearView }),
 
     /** A place of this name near the view, unless the point that was found for it lies near already. */
-    async placesNearViewRecovery(viewer: GlobeViewer, query: string, point: LatLon | null, signal?: AbortSignal | null, placeSearch: PlaceFinder = defaultPlaceSearch): Promise<PlaceHit | null> {
+    async placesNearViewRecovery(
+      viewer: GlobeViewer,
+      query: string,
+      point: LatLon | null,
+      signal?: AbortSignal | null,
+      placeSearch: PlaceFinder = defaultPlaceSearch,
+    ): Promise<PlaceHit | null> {
       lifetime?.throwIfAborted();
       const centre = viewCentre(viewer);
       if (point && distanceKm(centre, point) <= PROXIMITY_MIN_KM) return null;
@@ -62,7 +74,12 @@ export function createPlaceResolver({ featureSource, signal: lifetime, packs = b
     },
 
     /** The outline of a sea, a range, a country, a state, a county or a city. The budget bounds the web lookups. */
-    async resolveRegionRingForQuery(query: string, caller?: AbortSignal | null, placeSearch: PlaceFinder = defaultPlaceSearch, { budgetMs = REGION_RING_BUDGET_MS } = {}): Promise<RegionRing | null> {
+    async resolveRegionRingForQuery(
+      query: string,
+      caller?: AbortSignal | null,
+      placeSearch: PlaceFinder = defaultPlaceSearch,
+      { budgetMs = REGION_RING_BUDGET_MS } = {},
+    ): Promise<RegionRing | null> {
       const signal = joinSignals(lifetime, caller);
       signal?.throwIfAborted();
       const name = query.trim();

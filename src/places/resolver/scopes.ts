@@ -1,6 +1,7 @@
 /** What kind of thing a text asks for. */
 
-export type ResolverScope = 'country' | 'state' | 'county' | 'city' | 'neighborhood' | 'street' | 'building' | 'compound' | 'auto';
+export type ResolverScope =
+  'country' | 'state' | 'county' | 'city' | 'neighborhood' | 'street' | 'building' | 'compound' | 'auto';
 
 const SCOPE_TYPES: readonly (readonly [ResolverScope, string])[] = [
   ['country', 'country'],
@@ -55,7 +56,12 @@ export function isGroundsLikeAsk(target: string, labelHint?: string | null, enti
   return entityKind ? entityKind === 'compound' : isGroundsLikeText(`${target} ${labelHint ?? ''}`);
 }
 
-export function isPointFeatureAsk(target: string, labelHint: string | null, entityKind: string | null, placesTypes: readonly string[]): boolean {
+export function isPointFeatureAsk(
+  target: string,
+  labelHint: string | null,
+  entityKind: string | null,
+  placesTypes: readonly string[],
+): boolean {
   if (entityKind) return entityKind === 'point_feature';
   if (isGroundsLikeAsk(target, labelHint)) return false;
   return isMonumentLikeText(target) || placesTypes.includes('monument') || placesTypes.includes('sculpture');

@@ -38,7 +38,11 @@ export interface TextAsk {
   readonly signal?: AbortSignal | null;
 }
 
-export async function findTextPoint(ask: TextAsk, nearView: NearView, trace: ResolverTrace): Promise<TargetPoint | null> {
+export async function findTextPoint(
+  ask: TextAsk,
+  nearView: NearView,
+  trace: ResolverTrace,
+): Promise<TargetPoint | null> {
   const { viewer, placeSearch, text, signal } = ask;
   const centre = viewCentre(viewer);
   const isMonument = isMonumentLikeText(text) || ask.entityKind === 'point_feature';
@@ -65,7 +69,9 @@ export async function findTextPoint(ask: TextAsk, nearView: NearView, trace: Res
   if (!geocoded || !isMonument) return geocoded;
   const monument = await nearView.snapToNearbyMonument(centre, text);
   trace.osmSnap = monument ? 'hit' : 'miss';
-  return monument ? { ...geocoded, ...monument, label: geocoded.label ?? monument.label, source: 'osm-local' } : geocoded;
+  return monument
+    ? { ...geocoded, ...monument, label: geocoded.label ?? monument.label, source: 'osm-local' }
+    : geocoded;
 }
 
 async function geocode({ placeSearch, text, signal }: TextAsk, bias: string | null): Promise<TargetPoint | null> {
@@ -73,7 +79,15 @@ async function geocode({ placeSearch, text, signal }: TextAsk, bias: string | nu
   if (!place) return null;
   const { lat, lng: lon, name, label, types, viewport } = place;
   const shortLabel = label.split(',', 1)[0]!.trim() || null;
-  return { lat, lon, source: 'geocode', name, label: shortLabel, geocodeTypes: types, viewport: viewport && toLowHigh(viewport) };
+  return {
+    lat,
+    lon,
+    source: 'geocode',
+    name,
+    label: shortLabel,
+    geocodeTypes: types,
+    viewport: viewport && toLowHigh(viewport),
+  };
 }
 
 function fromHit({ lat, lon, label, viewport, types }: PlaceHit): TargetPoint {

@@ -15,7 +15,12 @@ export interface GeocoderChainOptions {
 }
 
 /** Asks one geocoder after the other, until one finds a place. */
-export function createGeocoderChain({ providers, signal: lifetime, timeoutMs = 12_000, now }: GeocoderChainOptions): Geocoder {
+export function createGeocoderChain({
+  providers,
+  signal: lifetime,
+  timeoutMs = 12_000,
+  now,
+}: GeocoderChainOptions): Geocoder {
   const cache = createOutcomeCache(now);
 
   async function askInTurn(text: string, bias: string | null, signal: AbortSignal): Promise<GeocodeOutcome> {
@@ -59,7 +64,8 @@ export function createOutcomeCache(now: () => number = Date.now) {
       return entry && entry.expiresAt > now() ? entry.outcome : undefined;
     },
     keep(key: string, outcome: GeocodeOutcome): GeocodeOutcome {
-      if (outcome.answered) entries.set(key, { outcome, expiresAt: now() + (outcome.place ? HIT_TTL_MS : MISS_TTL_MS) });
+      if (outcome.answered)
+        entries.set(key, { outcome, expiresAt: now() + (outcome.place ? HIT_TTL_MS : MISS_TTL_MS) });
       return outcome;
     },
   };

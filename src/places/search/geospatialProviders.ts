@@ -1,6 +1,12 @@
 import * as v from 'valibot';
 import type { LonLat } from '../../../contract/geo.ts';
-import { type FoundRoute, isValidPoint, type LatitudeLongitude, type PlaceItem, ROUTE_PROFILES } from '../../../contract/places.ts';
+import {
+  type FoundRoute,
+  isValidPoint,
+  type LatitudeLongitude,
+  type PlaceItem,
+  ROUTE_PROFILES,
+} from '../../../contract/places.ts';
 import { outsideAddress } from '../../app/clientEnvironment.ts';
 import type { CallOptions } from '../../app/serverClient/requestServices.ts';
 import { goodRows } from '../../app/sources/fetchJson.ts';
@@ -35,7 +41,9 @@ export interface GeospatialOptions {
   fetchImpl?: typeof fetch;
   /** The Google Maps key. */
   resolveApiKey?: () => string | null | undefined;
-  endpoints?: Partial<Record<'geocode' | 'photon' | 'nominatim' | 'reverse' | 'textSearch' | 'nearby' | 'route', string>>;
+  endpoints?: Partial<
+    Record<'geocode' | 'photon' | 'nominatim' | 'reverse' | 'textSearch' | 'nearby' | 'route', string>
+  >;
 }
 
 const Located = v.pipe(
@@ -47,7 +55,12 @@ const Length = v.pipe(v.number(), v.finite(), v.minValue(0));
 const RouteAnswer = v.object({
   ok: v.literal(true),
   geometry: v.pipe(
-    v.array(v.pipe(v.tuple([v.number(), v.number()]), v.check(([lon, lat]) => isValidPoint(lat, lon)))),
+    v.array(
+      v.pipe(
+        v.tuple([v.number(), v.number()]),
+        v.check(([lon, lat]) => isValidPoint(lat, lon)),
+      ),
+    ),
     v.minLength(2),
   ),
   distanceM: Length,
@@ -59,8 +72,16 @@ export function googleGeocodingAddress(): string {
 }
 
 /** Google's reverse geocoder, asked by the page, and three paths of our server. */
-export function createGeospatialProviders({ fetchImpl = defaultFetch, resolveApiKey, endpoints = {} }: GeospatialOptions = {}): GeospatialProviders {
-  async function getJson(address: string, query: Record<string, string>, { signal }: CallOptions = {}): Promise<unknown> {
+export function createGeospatialProviders({
+  fetchImpl = defaultFetch,
+  resolveApiKey,
+  endpoints = {},
+}: GeospatialOptions = {}): GeospatialProviders {
+  async function getJson(
+    address: string,
+    query: Record<string, string>,
+    { signal }: CallOptions = {},
+  ): Promise<unknown> {
     if (!address) return null;
     const response = await fetchImpl(withQuery(address, query), { signal });
     if (response.ok) return response.json();
@@ -89,7 +110,10 @@ export function createGeospatialProviders({ fetchImpl = defaultFetch, resolveApi
       getPlaces(endpoints.nearby ?? '/api/google/nearby-places', circleQuery(location, 250), options),
     async route(points, profile = 'foot', options) {
       const coords = points.map(([lon, lat]) => `${lon.toFixed(6)},${lat.toFixed(6)}`).join(';');
-      const answer = v.safeParse(RouteAnswer, await getJson(endpoints.route ?? '/api/route', { profile, coords }, options));
+      const answer = v.safeParse(
+        RouteAnswer,
+        await getJson(endpoints.route ?? '/api/route', { profile, coords }, options),
+      );
       return answer.success ? { ...answer.output, profile } : null;
     },
   };

@@ -71,7 +71,13 @@ export function readGoogleReverse(answer: unknown): ReverseGeocodeRecord | null 
     region: part('administrative_area_level_1'),
     country: part('country'),
     types: best.types,
-    labels: cleanLabels(results.map((result) => result.formatted_address), MAX_LABELS),
-    streetLabels: cleanLabels(streets.map((street) => street.long_name), MAX_LABELS),
+    labels: cleanLabels(
+      results.map((result) => result.formatted_address),
+      MAX_LABELS,
+    ),
+    streetLabels: cleanLabels(
+      streets.map((street) => street.long_name),
+      MAX_LABELS,
+    ),
   };
 }

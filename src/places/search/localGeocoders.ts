@@ -24,7 +24,11 @@ export function createPresetGeocoder(presets: Presets): Geocoder {
 }
 
 export function presetKey(text: string): string {
-  return text.toLowerCase().normalize('NFKD').replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+  return text
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
 }
 
 export function buildPresetIndex(presets: Presets): Map<string, Place> {

@@ -72,7 +72,11 @@ function toReverseRecord(answer: unknown): ReverseGeocodeRecord {
   const result = nominatimToGoogleResult(answer);
   if (!result) throw new Error('Invalid reverse geocoding result');
   const { address } = v.parse(NominatimAddress, answer);
-  const first = (...keys: string[]) => cleanLabels(keys.map((key) => address[key]), 1)[0]?.slice(0, 90) ?? null;
+  const first = (...keys: string[]) =>
+    cleanLabels(
+      keys.map((key) => address[key]),
+      1,
+    )[0]?.slice(0, 90) ?? null;
   return {
     formattedAddress: result.formatted_address,
     locality: first('city', 'town', 'village', 'municipality', 'hamlet', 'county'),

@@ -53,7 +53,10 @@ const Text = v.fallback(v.pipe(v.string(), v.trim()), '');
 const Feature = v.object({
   geometry: v.object({
     type: v.literal('Point'),
-    coordinates: v.pipe(v.tuple([v.number(), v.number()]), v.check(([lon, lat]) => isValidPoint(lat, lon))),
+    coordinates: v.pipe(
+      v.tuple([v.number(), v.number()]),
+      v.check(([lon, lat]) => isValidPoint(lat, lon)),
+    ),
   }),
   properties: v.object({
     ...v.entriesFromList(['name', 'district', 'city', 'state', 'country', 'osm_key', 'osm_value', 'type'], Text),

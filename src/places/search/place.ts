@@ -64,7 +64,12 @@ export function placeBox(south: number, west: number, north: number, east: numbe
 
 export function boxAround(lat: number, lng: number, reachDeg: number): PlaceBox {
   const wrap = (lon: number) => (wrapLongitude(lon) === -180 ? 180 : wrapLongitude(lon));
-  return placeBox(Math.max(-90, lat - reachDeg), wrap(lng - reachDeg), Math.min(90, lat + reachDeg), wrap(lng + reachDeg));
+  return placeBox(
+    Math.max(-90, lat - reachDeg),
+    wrap(lng - reachDeg),
+    Math.min(90, lat + reachDeg),
+    wrap(lng + reachDeg),
+  );
 }
 
 export function toLowHigh({ southwest, northeast }: PlaceBox): LowHighBox {
@@ -80,7 +85,12 @@ export function fromLowHigh({ low, high }: LowHighBox): PlaceBox {
 
 /** Strangers' texts as short single lines, each once. */
 export function cleanLabels(values: readonly (string | null | undefined)[], limit: number): string[] {
-  const labels = values.map((value) => (value ?? '').replace(/[\p{Cc}\s]+/gu, ' ').trim().slice(0, 120));
+  const labels = values.map((value) =>
+    (value ?? '')
+      .replace(/[\p{Cc}\s]+/gu, ' ')
+      .trim()
+      .slice(0, 120),
+  );
   return [...new Set(labels.filter(Boolean))].slice(0, limit);
 }
 

@@ -13,21 +13,38 @@ export interface PlaceFacade extends GeospatialOperations {
   readonly signal?: AbortSignal | null;
 }
 
-export function createPlaceFacade({ providers, signal: lifetime }: { providers: GeospatialProviders; signal?: AbortSignal | null }): PlaceFacade {
+export function createPlaceFacade({
+  providers,
+  signal: lifetime,
+}: {
+  providers: GeospatialProviders;
+  signal?: AbortSignal | null;
+}): PlaceFacade {
   const { reverseGeocode, textSearch, nearby, route, routeProfiles = ROUTE_PROFILES } = providers;
 
-  async function call<T>(timeoutMs: number, options: CallOptions | undefined, ask: (options: CallOptions) => Promise<T> | undefined) {
+  async function call<T>(
+    timeoutMs: number,
+    options: CallOptions | undefined,
+    ask: (options: CallOptions) => Promise<T> | undefined,
+  ) {
     const signal = joinSignals(lifetime, options?.signal, AbortSignal.timeout(timeoutMs))!;
     signal.throwIfAborted();
     return (await raceWithAbort(Promise.resolve(ask({ ...options, signal })), signal)) ?? null;
   }
 
   return {
-    capabilities: Object.freeze({ reverseGeocode: !!reverseGeocode, textSearch: !!textSearch, nearby: !!nearby, route: !!route }),
+    capabilities: Object.freeze({
+      reverseGeocode: !!reverseGeocode,
+      textSearch: !!textSearch,
+      nearby: !!nearby,
+      route: !!route,
+    }),
     attribution: Object.freeze({ ...providers.attribution }),
     signal: lifetime,
     async reverseGeocode(lat, lon, options) {
-      return isValidPoint(lat, lon) ? call(TIMEOUT_MS, options, (limited) => reverseGeocode?.(lat, lon, limited)) : null;
+      return isValidPoint(lat, lon)
+        ? call(TIMEOUT_MS, options, (limited) => reverseGeocode?.(lat, lon, limited))
+        : null;
     },
     async textSearch(text, location, options) {
       if (!text.trim() || !isValidPoint(location.latitude, location.longitude)) return [];

@@ -1,7 +1,12 @@
 import { defaultFetch } from '../../app/sources/liveSource.ts';
 import { type BoundaryPacks, boundaryPacks } from '../boundaries/boundaryPacks.ts';
 import { createGeocoderChain } from './geocoderChain.ts';
-import { createGeospatialProviders, type GeospatialOptions, type GeospatialProviders, googleGeocodingAddress } from './geospatialProviders.ts';
+import {
+  createGeospatialProviders,
+  type GeospatialOptions,
+  type GeospatialProviders,
+  googleGeocodingAddress,
+} from './geospatialProviders.ts';
 import { createGoogleFormatGeocoder } from './googleGeocoder.ts';
 import { coordinatesGeocoder, createAlpsGeocoder, createPresetGeocoder, type Presets } from './localGeocoders.ts';
 import { createNominatimGeocoder } from './nominatimGeocoder.ts';
@@ -48,7 +53,9 @@ export function createPlaceSearch(options: PlaceSearchOptions = {}): PlaceSearch
 }
 
 /** For callers that are given no place search. It follows the page's current Google key. */
-export const defaultPlaceSearch = createPlaceSearch({ resolveApiKey: () => globalThis.window?.__GOOGLE_MAPS_API_KEY__ });
+export const defaultPlaceSearch = createPlaceSearch({
+  resolveApiKey: () => globalThis.window?.__GOOGLE_MAPS_API_KEY__,
+});
 
 export const UNAVAILABLE_PLACE_SEARCH = Object.freeze<Geocoder>({
   async geocode(_, { signal } = {}) {

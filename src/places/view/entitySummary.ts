@@ -2,7 +2,19 @@
 
 import { isContextRecordActive, type StoredContextRecord } from '../../overlay/selection/entityContext.ts';
 
-const FIRST_KEYS = ['name', 'operator', 'owner', 'brand', 'addr:city', 'addr:state', 'country', 'capacity', 'output', 'osm_id', 'source'];
+const FIRST_KEYS = [
+  'name',
+  'operator',
+  'owner',
+  'brand',
+  'addr:city',
+  'addr:state',
+  'country',
+  'capacity',
+  'output',
+  'osm_id',
+  'source',
+];
 const MAX_PROPERTIES = 12;
 const MAX_VALUE_LENGTH = 180;
 const KIND_LABELS = new Map([

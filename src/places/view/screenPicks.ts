@@ -7,7 +7,15 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { clamp } from '../../lib/clamp.ts';
 
 /** Fractions of the canvas: the centre first, then the upper two. */
-const SAMPLE_POINTS = [[0.5, 0.5], [0.25, 0.35], [0.75, 0.35], [0.25, 0.65], [0.75, 0.65], [0.5, 0.25], [0.5, 0.75]] as const;
+const SAMPLE_POINTS = [
+  [0.5, 0.5],
+  [0.25, 0.35],
+  [0.75, 0.35],
+  [0.25, 0.65],
+  [0.75, 0.65],
+  [0.5, 0.25],
+  [0.5, 0.75],
+] as const;
 
 /** An empty depth buffer yields positions inside the Earth or far out in space. */
 export function isPickedWorldPosition(position: Cartesian3 | null | undefined): position is Cartesian3 {
@@ -45,7 +53,9 @@ export function sampleViewport(viewer: GlobeViewer): LatitudeLongitude[] {
 export function viewportBias({ camera }: GlobeViewer): string | null {
   const view = attempt(() => camera.computeViewRectangle());
   if (!view || Number.isNaN(view.south + view.west + view.north + view.east)) return null;
-  const [south, west, north, east] = [view.south, view.west, view.north, view.east].map((side) => degrees(side).toFixed(4));
+  const [south, west, north, east] = [view.south, view.west, view.north, view.east].map((side) =>
+    degrees(side).toFixed(4),
+  );
   return `${south},${west}|${north},${east}`;
 }
 

@@ -74,13 +74,20 @@ export async function getViewLabels(
 ): Promise<ViewLabels> {
   const target = getViewTarget(viewer);
   if (!target) return { placeLabels: [], streetLabels: [], nearbyPlaceLabels: [] };
-  const view = { heightM: viewer.camera.positionCartographic.height, samples: sampleViewport(viewer), target: roundedPoint(target, 6) };
+  const view = {
+    heightM: viewer.camera.positionCartographic.height,
+    samples: sampleViewport(viewer),
+    target: roundedPoint(target, 6),
+  };
   const { place, nearbyPlaces, viewportPlaces } = await lookUpView(placeSearch, view, cachedOnly);
   const own = place ? [place.formattedAddress, place.locality, place.region, place.country, ...place.labels] : [];
   return {
     placeLabels: cleanLabels([...own, ...(viewportPlaces?.visibleLabels ?? [])], 24),
     streetLabels: cleanLabels([...(place?.streetLabels ?? []), ...(viewportPlaces?.streetLabels ?? [])], 16),
-    nearbyPlaceLabels: cleanLabels(nearbyPlaces.flatMap(({ name, address }) => [name, address]), 24),
+    nearbyPlaceLabels: cleanLabels(
+      nearbyPlaces.flatMap(({ name, address }) => [name, address]),
+      24,
+    ),
   };
 }
 
@@ -109,15 +116,28 @@ export function knownLandmarksNear(lat: number, lon: number, heightM: number) {
 }
 
 /** In place of an address. A country is named only by its outline in the pack. */
-async function describeRoughly(scale: ViewScale, target: LatitudeLongitude, samples: readonly LatitudeLongitude[], packs: BoundaryPacks) {
+async function describeRoughly(
+  scale: ViewScale,
+  target: LatitudeLongitude,
+  samples: readonly LatitudeLongitude[],
+  packs: BoundaryPacks,
+) {
   const unnamed = { locality: null, region: null, country: null, precision: scale };
   if (scale === 'global') {
-    const note = 'Camera is too far out for a precise street or city label; do not infer a local place from the center point.';
+    const note =
+      'Camera is too far out for a precise street or city label; do not infer a local place from the center point.';
     return { formattedAddress: 'Global Earth view', ...unnamed, note };
   }
-  const countries = await boundedWait(Promise.all(samples.map(({ latitude: lat, longitude: lon }) => packs.countryAt({ lat, lon }))));
-  const country = dominantValue((countries ?? []).map((each) => each?.name), samples.length);
-  const where = country ? `over ${country.value}` : `centered near ${target.latitude.toFixed(2)}, ${target.longitude.toFixed(2)}`;
+  const countries = await boundedWait(
+    Promise.all(samples.map(({ latitude: lat, longitude: lon }) => packs.countryAt({ lat, lon }))),
+  );
+  const country = dominantValue(
+    (countries ?? []).map((each) => each?.name),
+    samples.length,
+  );
+  const where = country
+    ? `over ${country.value}`
+    : `centered near ${target.latitude.toFixed(2)}, ${target.longitude.toFixed(2)}`;
   return {
     formattedAddress: `${scale[0]!.toUpperCase()}${scale.slice(1)} basemap view ${where}`,
     ...unnamed,
@@ -132,5 +152,7 @@ function withHeight(place: Cartographic) {
 }
 
 function hasTileset({ scene: { primitives } }: GlobeViewer): boolean {
-  return Array.from({ length: primitives.length }, (_, index) => primitives.get(index)).some((primitive) => primitive instanceof Cesium3DTileset);
+  return Array.from({ length: primitives.length }, (_, index) => primitives.get(index)).some(
+    (primitive) => primitive instanceof Cesium3DTileset,
+  );
 }

@@ -35,7 +35,10 @@ export interface View {
 export async function lookUpView(placeSearch: PlaceSearch, { heightM, samples, target }: View, cachedOnly = false) {
   const caches = cachesOf(placeSearch);
   const reverse = (point: LatitudeLongitude) =>
-    caches.reverse.get(keyOf(point), cachedOnly ? null : () => placeSearch.reverseGeocode(point.latitude, point.longitude));
+    caches.reverse.get(
+      keyOf(point),
+      cachedOnly ? null : () => placeSearch.reverseGeocode(point.latitude, point.longitude),
+    );
   const nearby = (point: LatitudeLongitude) => {
     const radiusM = heightM <= 1_000 ? 500 : heightM <= 5_000 ? 2_000 : 5_000;
     const ask = async () => (await placeSearch.nearby({ ...point, radiusM })).filter(({ name }) => name).slice(0, 12);
@@ -74,8 +77,14 @@ function summarize(samples: ViewportPlaces['samples']): ViewportPlaces {
     dominantCountry: dominantValue(samples.map(({ country }) => country)),
     dominantRegion: dominantValue(samples.map(({ region }) => region)),
     dominantLocality: dominantValue(samples.map(({ locality }) => locality)),
-    visibleLabels: cleanLabels(samples.flatMap(({ labels }) => labels), 24),
-    streetLabels: cleanLabels(samples.flatMap(({ streetLabels }) => streetLabels), 20),
+    visibleLabels: cleanLabels(
+      samples.flatMap(({ labels }) => labels),
+      24,
+    ),
+    streetLabels: cleanLabels(
+      samples.flatMap(({ streetLabels }) => streetLabels),
+      20,
+    ),
   };
 }
 
@@ -96,13 +105,19 @@ class LookupCache<Value> {
         if (value) this.#results.set(key, value);
         return value;
       });
-      this.#underWay.set(key, lookup.finally(() => this.#underWay.delete(key)));
+      this.#underWay.set(
+        key,
+        lookup.finally(() => this.#underWay.delete(key)),
+      );
     }
     return boundedWait(this.#underWay.get(key)!);
   }
 }
 
-const viewPlaceCaches = new WeakMap<PlaceSearch, { reverse: LookupCache<ReverseGeocodeRecord>; nearby: LookupCache<PlaceItem[]> }>();
+const viewPlaceCaches = new WeakMap<
+  PlaceSearch,
+  { reverse: LookupCache<ReverseGeocodeRecord>; nearby: LookupCache<PlaceItem[]> }
+>();
 
 function cachesOf(placeSearch: PlaceSearch) {
   placeSearch.signal?.throwIfAborted();

@@ -6,14 +6,23 @@ import { pickScreenCenter, toLatLon } from './screenPicks.ts';
 const REUSE_MS = 2_500;
 const PREWARM_DELAY_MS = 120;
 
-const VIEW_TARGET_CACHE = new WeakMap<GlobeViewer, { signature: string; target: Cartographic | null; cachedAt: number }>();
+const VIEW_TARGET_CACHE = new WeakMap<
+  GlobeViewer,
+  { signature: string; target: Cartographic | null; cachedAt: number }
+>();
 const prewarmed = new WeakSet<GlobeViewer>();
 
 /** The point under the centre of the screen. A depth pick is costly, so it is kept while the camera stands. */
 export function getViewTarget(viewer: GlobeViewer): Cartographic | null {
   const { positionCartographic: place, heading, pitch } = viewer.camera;
   const { lat, lon } = toLatLon(place);
-  const signature = [lat.toFixed(5), lon.toFixed(5), Math.round(place.height / 2), heading.toFixed(3), pitch.toFixed(3)].join(':');
+  const signature = [
+    lat.toFixed(5),
+    lon.toFixed(5),
+    Math.round(place.height / 2),
+    heading.toFixed(3),
+    pitch.toFixed(3),
+  ].join(':');
   const cached = VIEW_TARGET_CACHE.get(viewer);
   if (cached?.signature === signature && performance.now() - cached.cachedAt < REUSE_MS) return cached.target;
   const position = pickScreenCenter(viewer);
@@ -36,7 +45,8 @@ export function installViewTargetPrewarm(viewer: GlobeViewer): void {
       hasFailed = true;
     }
   };
-  const whenIdle = () => ('requestIdleCallback' in globalThis ? requestIdleCallback(prewarm, { timeout: 500 }) : prewarm());
+  const whenIdle = () =>
+    'requestIdleCallback' in globalThis ? requestIdleCallback(prewarm, { timeout: 500 }) : prewarm();
   viewer.camera.moveEnd.addEventListener(() => {
     clearTimeout(timer);
     timer = setTimeout(whenIdle, PREWARM_DELAY_MS);

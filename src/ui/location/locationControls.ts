@@ -22,7 +22,12 @@ export class LocationControls {
   readonly #pills = document.getElementById('location-pills');
   readonly #poiRow = document.getElementById('poi-row');
   readonly #divider = document.getElementById('location-bar-divider');
-  readonly #orbitIndicator = element('div', { id: 'orbit-indicator' }, element('span', { class: 'orbit-icon' }, '↻'), ' ORBIT');
+  readonly #orbitIndicator = element(
+    'div',
+    { id: 'orbit-indicator' },
+    element('span', { class: 'orbit-icon' }, '↻'),
+    ' ORBIT',
+  );
   /** Of the landmark pills that are shown. */
   #row?: Lifetime;
 

@@ -8,7 +8,12 @@ import { flyToPOI } from '../../places/flights/presetFlights.ts';
 import type { SearchAndFlyTo } from '../../places/flights/searchAndFlyTo.ts';
 import type { PlaceFinder } from '../../places/search/placeSearch.ts';
 import { LocationControls } from './locationControls.ts';
-import { LocationSearch, type LocationSearchChange, type LocationSearchListener, type LocationSearchState } from './locationSearch.ts';
+import {
+  LocationSearch,
+  type LocationSearchChange,
+  type LocationSearchListener,
+  type LocationSearchState,
+} from './locationSearch.ts';
 import { formatLocationStatus, type LocationLines } from './locationStatus.ts';
 import type { WorldJump } from './worldJump.ts';
 
@@ -90,7 +95,8 @@ export class LocationNavigation {
     const isWanted = typeof flag === 'boolean' ? flag : !orbit.active;
     if (!isWanted) this.stopOrbit();
     else if (!orbit.active) {
-      if (!this.#landmark) return { ok: false, orbiting: false, error: 'No active landmark to orbit — fly to a landmark first' };
+      if (!this.#landmark)
+        return { ok: false, orbiting: false, error: 'No active landmark to orbit — fly to a landmark first' };
       const { position, poi } = this.#landmark;
       orbit.start(position, { radius: poi.alt, pitch: poi.pitch });
       this.#view.showOrbit(true);
@@ -122,7 +128,9 @@ export class LocationNavigation {
     const { viewer, navigation, ground, worldJump } = this.#options;
     const isInterCity = this.#activeCity !== null && this.#activeCity !== cityId;
     const jump = isInterCity && { onStart: worldJump.begin, onComplete: worldJump.end, onCancel: worldJump.end };
-    const flight = navigation.runExplicitNavigation('location', () => flyToPOI(viewer, cityId, index, { ground, ...jump }));
+    const flight = navigation.runExplicitNavigation('location', () =>
+      flyToPOI(viewer, cityId, index, { ground, ...jump }),
+    );
     if (!flight) return false;
     this.#activeCity = cityId;
     this.#foundLines = null;

@@ -39,7 +39,15 @@ export interface LocationSearchOptions {
 export class LocationSearch {
   readonly #options: LocationSearchOptions;
   readonly #channel = createProductState<LocationSearchState, LocationSearchChange>(() => this.#state);
-  #state: LocationSearchState = { status: 'idle', searching: false, query: '', generation: null, requestId: 0, destination: null, error: null };
+  #state: LocationSearchState = {
+    status: 'idle',
+    searching: false,
+    query: '',
+    generation: null,
+    requestId: 0,
+    destination: null,
+    error: null,
+  };
   #running: AbortController | null = null;
 
   constructor(options: LocationSearchOptions) {

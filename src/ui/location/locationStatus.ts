@@ -16,6 +16,9 @@ export const LOCATION_LABEL_PLACEHOLDERS: LocationLines = { city: '📍 Location
 
 export function formatLocationStatus({ city, currentPoi, searchedLabel }: LocationStatus): LocationLines {
   if (city) return { city: `📍 ${city.name}`, poi: (currentPoi ?? city.pois[0])?.name ?? '--' };
-  const [first, ...rest] = (searchedLabel ?? '').split(',').map((part) => part.trim()).filter(Boolean);
+  const [first, ...rest] = (searchedLabel ?? '')
+    .split(',')
+    .map((part) => part.trim())
+    .filter(Boolean);
   return first ? { city: `📍 ${first}`, poi: rest.join(', ') || 'Searched location' } : LOCATION_LABEL_PLACEHOLDERS;
 }

@@ -28,7 +28,10 @@ export interface MyLocationOptions {
 }
 
 /** Flies to the device, marks the spot and names the place. Every failure ends in a report. */
-export async function goToMyLocation(viewer: GlobeViewer, { navigation, ground, report, showPlace }: MyLocationOptions): Promise<void> {
+export async function goToMyLocation(
+  viewer: GlobeViewer,
+  { navigation, ground, report, showPlace }: MyLocationOptions,
+): Promise<void> {
   let position: DevicePosition;
   try {
     position = hostPosition() ?? (await browserPosition(() => report('Acquiring GPS location...')));
@@ -51,7 +54,10 @@ export async function goToMyLocation(viewer: GlobeViewer, { navigation, ground, 
 
   const { place, detail, label } = await namePosition(position);
   if (generation !== navigation.navigationGeneration) return;
-  showPlace({ city: `📍 ${place || label || coordinates}`, poi: detail || (margin ? `GPS ${margin}` : 'Current Location') }, label);
+  showPlace(
+    { city: `📍 ${place || label || coordinates}`, poi: detail || (margin ? `GPS ${margin}` : 'Current Location') },
+    label,
+  );
   if (label) report(`📍 ${label} [${coordinates}]${suffix}`);
 }
 
@@ -81,10 +87,21 @@ function placeMarker({ entities }: GlobeViewer, position: Cartesian3, radiusM: n
     id: MY_LOCATION_MARKER_ID,
     name: 'My Location',
     position,
-    point: { pixelSize: 16, color, outlineColor: Color.WHITE, outlineWidth: 3, disableDepthTestDistance: Number.POSITIVE_INFINITY },
+    point: {
+      pixelSize: 16,
+      color,
+      outlineColor: Color.WHITE,
+      outlineWidth: 3,
+      disableDepthTestDistance: Number.POSITIVE_INFINITY,
+    },
     // The engine draws no outline around a shape that lies on the ground, so the rim is a line of its own.
     ellipse: { semiMajorAxis: radiusM, semiMinorAxis: radiusM, material: color.withAlpha(0.28) },
-    polyline: { positions: rimAround(position, radiusM), clampToGround: true, width: 2, material: color.withAlpha(0.9) },
+    polyline: {
+      positions: rimAround(position, radiusM),
+      clampToGround: true,
+      width: 2,
+      material: color.withAlpha(0.9),
+    },
   });
   governorRequestRender('my location: marker');
 }

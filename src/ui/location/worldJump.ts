@@ -8,21 +8,21 @@ export interface WorldJump {
 }
 
 /** A long flight, during which work that follows the view is paused. */
-export function createWorldJump({ onBegin, onEnd }: { onBegin(): void; onEnd(): void }): WorldJump {
+export function createWorldJump(onChange: (isJumping: boolean) => void): WorldJump {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function end(): void {
     if (timer === undefined) return;
     clearTimeout(timer);
     timer = undefined;
-    onEnd();
+    onChange(false);
   }
 
   return {
     begin() {
       clearTimeout(timer);
       timer = setTimeout(end, WORLD_JUMP_FALLBACK_MS);
-      onBegin();
+      onChange(true);
     },
     end,
   };

@@ -88,12 +88,12 @@ export class LoadingFeedback {
     this.updateGlobalLoadingFeedback();
   }
 
-  showToast(text: string): void {
+  showToast(text: string, durationMs = TOAST_MS): void {
     if (this.#lifetime.destroyed || !this.#toast) return;
     this.#toast.textContent = text;
     this.#toast.classList.add('visible');
     this.#lifetime.cancelTimeout(this.#toastTimer);
-    this.#toastTimer = this.#lifetime.timeout(() => this.#toast?.classList.remove('visible'), TOAST_MS);
+    this.#toastTimer = this.#lifetime.timeout(() => this.#toast?.classList.remove('visible'), durationMs);
   }
 
   destroy(): void {

@@ -2,6 +2,7 @@ import { Math as EngineMath } from '@cesium/engine';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { flyToGlobeView, GLOBE_VIEW } from '../../places/flights/globeView.ts';
+import type { WorldJump } from '../location/worldJump.ts';
 
 /** The flight takes less; a lost callback must not leave the button busy. */
 const WATCHDOG_MS = 4_200;
@@ -21,7 +22,11 @@ export interface GlobeReset {
 }
 
 /** The button that lets go of everything and shows the whole Earth. */
-export function createGlobeReset(viewer: GlobeViewer, navigation: NavigationCoordinator): GlobeReset {
+export function createGlobeReset(
+  viewer: GlobeViewer,
+  navigation: NavigationCoordinator,
+  worldJump: WorldJump,
+): GlobeReset {
   const button = document.getElementById('reset-globe-view');
   let running: Promise<GlobeResetResult> | null = null;
   let cancelRunning = () => {};
@@ -38,13 +43,18 @@ export function createGlobeReset(viewer: GlobeViewer, navigation: NavigationCoor
         isOver = true;
         clearTimeout(watchdog);
         running = null;
+        worldJump.end();
         if (button) button.ariaLabel = 'Reset to full globe view';
         resolve({ ok: !cancelled, action: 'zoom_to_globe', cancelled, ...whereabouts(viewer) });
       };
       const watchdog = setTimeout(() => finish(!isAtGlobeView(viewer)), WATCHDOG_MS);
       cancelRunning = () => finish(true);
       if (button) button.ariaLabel = 'Resetting to full globe view';
-      flyToGlobeView(viewer, { onComplete: () => finish(false), onCancel: () => finish(true) });
+      flyToGlobeView(viewer, {
+        onStart: worldJump.begin,
+        onComplete: () => finish(false),
+        onCancel: () => finish(true),
+      });
     });
     return running;
   }

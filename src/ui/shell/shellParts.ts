@@ -8,8 +8,11 @@ import type { PublishedSettings, ShareLinkManager } from '../../data/links/share
 import type { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoordinator.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { Lifetime } from '../../lib/lifetime.ts';
+import type { SearchAndFlyTo } from '../../places/flights/searchAndFlyTo.ts';
+import type { PlaceSearch } from '../../places/search/placeSearch.ts';
 import type { MapSourceControls } from '../commandDock/mapSourceControls.ts';
 import type { AircraftDisplay } from '../display/aircraftDisplay.ts';
+import type { WorldJump } from '../location/worldJump.ts';
 import type { LoadingFeedback } from '../messages/loadingFeedback.ts';
 import type { RecordingMode } from '../recording/recordingMode.ts';
 import type { CameraOrientationControls } from '../topBar/cameraOrientationControls.ts';
@@ -23,6 +26,8 @@ export interface ShellServices {
   readonly mapStackController: MapSourceController | null;
   readonly requestServices: RequestServices;
   readonly surface: SurfaceServices;
+  readonly placeSearch: PlaceSearch;
+  readonly searchAndFlyTo: SearchAndFlyTo;
   /** The layers that controls speak to directly; one that the page lacks is missing here. */
   readonly layers: ControlLayers;
 }
@@ -40,6 +45,7 @@ export interface ShellParts extends ShellServices {
   navigation: NavigationCoordinator;
   restore: ShareRestoreCoordinator;
   bindings: DataBindings;
+  worldJump: WorldJump;
   globeReset: GlobeReset;
   links: ShareLinkManager;
   shareState: ProductState<PublishedSettings, ShareChange>;

@@ -4,10 +4,12 @@ import { type PublishedSettings, type RestoredSettings, ShareLinkManager } from 
 import { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoordinator.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { interruptCameraMotion } from '../../overlay/camera/cameraMotion.ts';
+import { cancelClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { destroyTrackedReadout, initTrackedReadout } from '../../overlay/selection/trackedReadout.ts';
 import { destroyWorldOverlay, initWorldOverlay } from '../../overlay/world/worldOverlay.ts';
 import { createMapSourceControls } from '../commandDock/mapSourceControls.ts';
 import { createAircraftDisplay } from '../display/aircraftDisplay.ts';
+import { createWorldJump } from '../location/worldJump.ts';
 import { LoadingFeedback } from '../messages/loadingFeedback.ts';
 import { RecordingMode } from '../recording/recordingMode.ts';
 import { createCameraOrientationControls } from '../topBar/cameraOrientationControls.ts';
@@ -54,6 +56,10 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       getDataManager: () => parts.bindings?.dataManager,
       showToast: (text) => parts.feedback.showToast(text),
       interruptCameraMotion,
+      cancelClearanceLift,
+      searchInput: document.querySelector<HTMLInputElement>('#location-search'),
+      clearLocation: () => parts.location?.clearSearchedLocation(),
+      stopOrbit: () => parts.location?.stopOrbit(),
       cancelOrientation: () => parts.orientation?.cancel(),
     });
   },
@@ -77,7 +83,11 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   },
 
   function globeReset(parts) {
-    parts.globeReset = createGlobeReset(parts.viewer, parts.navigation);
+    parts.worldJump = createWorldJump((isJumping) => {
+      for (const subject of SHELL_SUBJECTS) subject.onWorldJump?.(parts, isJumping);
+      if (!isJumping) parts.feedback.updateTrafficSyncChip(true);
+    });
+    parts.globeReset = createGlobeReset(parts.viewer, parts.navigation, parts.worldJump);
   },
 
   function shareLinks(parts) {
@@ -160,6 +170,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
 export const SHELL_TEARDOWN: readonly ((parts: Partial<ShellParts>) => unknown)[] = [
   ({ restore }) => restore?.destroy(),
   ({ navigation }) => navigation?.stop(),
+  ({ worldJump }) => worldJump?.end(),
   ...SHELL_SUBJECTS.toReversed().map((subject) => (parts: Partial<ShellParts>) => subject.tearDown?.(parts)),
   ({ shareState }) => shareState?.destroy(),
   ({ globeReset }) => globeReset?.destroy(),

@@ -23,6 +23,8 @@ export interface ShellSubject {
   setUp?(parts: ShellParts): void;
   /** Every layer is registered, and none is restored yet. */
   connect?(parts: ShellParts, dataManager: DataManager): void;
+  /** A long flight between cities or up to the globe view begins or ends; work that follows the view may pause. */
+  onWorldJump?(parts: ShellParts, isJumping: boolean): void;
   operations?(parts: ShellParts): Partial<SubjectOperations>;
   /** Its share of `getControlState`. */
   controlState?(parts: ShellParts): object;

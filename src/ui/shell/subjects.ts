@@ -1,6 +1,7 @@
 import type { ShellSubject } from './shellSubject.ts';
 import { directions } from './subjects/directions.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
+import { location } from './subjects/location.ts';
 import { spaceMissions } from './subjects/spaceMissions.ts';
 
 /** The page's panels and controllers beyond the frame, one line each, in the order in which they come up. */
@@ -9,4 +10,5 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   spaceMissions,
   infrastructure,
   directions,
+  location,
 ];

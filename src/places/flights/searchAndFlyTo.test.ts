@@ -1,0 +1,98 @@
+import { Cartographic, type Rectangle } from '@cesium/engine';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { degrees } from '../../../contract/geo.ts';
+import { armClearanceLift } from '../../overlay/camera/clearanceLift.ts';
+import { type Place, placeBox } from '../search/place.ts';
+import { searchFinding, square, testFeatures, testPacks, testViewer } from '../testing/testPlaces.ts';
+import { CANCELLED_SEARCH } from './flight.ts';
+import { findPoiByName, flyToPOI } from './presetFlights.ts';
+import { type SearchFlightOptions, searchAndFlyTo } from './searchAndFlyTo.ts';
+
+const packs = testPacks();
+
+async function fly(place: Partial<Place> | null, options: SearchFlightOptions = {}) {
+  const { viewer, camera } = testViewer(0, 0, 1e7);
+  const answer = await searchAndFlyTo(viewer, 'query', {
+    placeSearch: searchFinding(place),
+    features: testFeatures(),
+    packs,
+    ...options,
+  });
+  const box: Rectangle | undefined = camera.flyTo.mock.lastCall?.[0].destination;
+  const [sphere, close] = camera.flyToBoundingSphere.mock.lastCall ?? [];
+  return {
+    viewer,
+    camera,
+    answer,
+    sphere,
+    close,
+    sides: box && [box.west, box.east].map((side) => Math.round(degrees(side))),
+  };
+}
+
+const SMALL = placeBox(0, 0, 0.1, 0.1);
+
+test.each([
+  ['locality', SMALL, {}, 'city-overview', null],
+  ['locality', SMALL, { forceClose: true }, 'city-close', 250],
+  ['locality', SMALL, { range: 2_000 }, 'explicit-range', 2_000],
+  ['route', SMALL, {}, 'street-corridor', null],
+  ['route', null, {}, 'street-corridor', 900],
+  ['natural_feature', placeBox(27, 73, 35, 95), {}, 'natural-region-swath', 280_000],
+  ['coordinate', SMALL, {}, 'precise-place', 250],
+])('a %s (%#) is flown to as it suits', async (type, viewport, options, navigationMode, rangeM) => {
+  expect((await fly({ types: [type], viewport }, options)).answer).toMatchObject({ navigationMode, rangeM });
+});
+
+test.each([
+  ['Fiji', -18, 179.5, null, [174, -177]],
+  ['United States', 39.8, -100.4, placeBox(-14, -180, 71, 180), [-132, -60]],
+  ['Россия', 64.7, 97.7, placeBox(41, -180, 82, 180), [8, -150]],
+])('%s is framed by the outline in the pack', async (name, lat, lng, viewport, sides) => {
+  expect((await fly({ name, lat, lng, viewport, types: ['country'] })).sides).toEqual(sides);
+});
+
+test("a city far from its box's centre is framed around itself", async () => {
+  const tokyo = { lat: 35.7, lng: 139.7, types: ['locality'], viewport: placeBox(20, 136, 36, 154) };
+  expect((await fly(tokyo)).sides).toEqual([139, 140]);
+});
+
+test('a tower is framed by its size, on the measured ground', async () => {
+  const ground = { cachedGroundFloor: () => 5_000, warmGroundFloor() {}, async resolveGroundFloorCellsBounded() {} };
+  const features = { getFocusFootprints: async () => [square(30, { building: 'yes', height: '100' })] };
+  const { sphere, close } = await fly({}, { ground, features });
+  expect(Cartographic.fromCartesian(sphere.center).height).toBeCloseTo(5_050);
+  expect(degrees(close.offset.pitch)).toBeCloseTo(-12);
+  const { cityId, index } = findPoiByName('fly me to the Empire State Building please')!;
+  expect(flyToPOI(testViewer(0, 0, 1).viewer, cityId, index)?.range).toBeCloseTo(985, -1);
+});
+
+test('a miss, an outage and a refusal differ, and none moves the camera', async () => {
+  expect((await fly(null)).answer).toBeNull();
+  await expect(fly(null, { placeSearch: undefined })).rejects.toThrow('No geocoder answered');
+  expect(await fly({}, { beforeFly: () => false })).toMatchObject({ answer: CANCELLED_SEARCH, sphere: undefined });
+});
+
+test('the wheel ends a flight, and nothing after its end', async () => {
+  const { viewer, camera, close } = await fly({});
+  camera.cancelFlight.mockClear().mockImplementation(close.cancel);
+  for (const _ of [1, 2]) viewer.canvas.dispatchEvent(new Event('wheel'));
+  expect(camera.cancelFlight).toHaveBeenCalledTimes(1);
+});
+
+test('the clearance lift waits for the true ground, and yields to any other move', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { viewer, camera, globe } = testViewer(0, 0, 140);
+  const onLift = vi.fn();
+  Object.assign(globe, { getHeight: () => 90, tilesLoaded: false });
+  armClearanceLift(viewer, { lat: 0, lon: 0 }, { onLift });
+  vi.advanceTimersByTime(1_200);
+  expect(onLift).not.toHaveBeenCalled();
+  globe.tilesLoaded = true;
+  vi.advanceTimersByTime(600);
+  armClearanceLift(viewer, { lat: 0, lon: 0 }, { onLift });
+  camera.cancelFlight();
+  vi.runAllTimers();
+  expect(onLift.mock.calls).toEqual([[70]]);
+});

@@ -1,0 +1,58 @@
+import { LocationNavigation } from '../../location/locationNavigation.ts';
+import { goToMyLocation } from '../../location/myLocation.ts';
+import type { ShellSubject } from '../shellSubject.ts';
+
+declare module '../shellParts.ts' {
+  interface ShellParts {
+    location: LocationNavigation;
+  }
+}
+
+declare module '../shellSubject.ts' {
+  interface SubjectOperations
+    extends Pick<
+      LocationNavigation,
+      'setOrbit' | 'toggleOrbit' | 'clearSearchedLocation' | 'subscribeLocationSearch'
+    > {}
+}
+
+const GPS_TOAST_MS = 4_000;
+
+/** The location bar and the my-location button. */
+export const location: ShellSubject = {
+  setUp(parts) {
+    const { viewer, navigation, placeSearch, searchAndFlyTo, worldJump, feedback, lifetime } = parts;
+    const ground = parts.surface.groundFloor;
+    const showToast = (text: string) => feedback.showToast(text);
+    parts.location = new LocationNavigation({
+      viewer,
+      navigation,
+      placeSearch,
+      searchAndFlyTo,
+      ground,
+      worldJump,
+      showToast,
+    });
+
+    const button = document.getElementById('my-location-btn');
+    lifetime.listen(button, 'click', async () => {
+      button!.classList.add('locating');
+      await goToMyLocation(viewer, {
+        navigation,
+        ground,
+        report: (text) => feedback.showToast(text, GPS_TOAST_MS),
+        showPlace: (lines, searchText) => parts.location.showFoundPlace(lines, searchText),
+      });
+      button!.classList.remove('locating');
+    });
+  },
+
+  operations: (parts) => ({
+    setOrbit: (flag) => parts.location.setOrbit(flag),
+    toggleOrbit: () => parts.location.toggleOrbit(),
+    clearSearchedLocation: () => parts.location.clearSearchedLocation(),
+    subscribeLocationSearch: (listener, options) => parts.location.subscribeLocationSearch(listener, options),
+  }),
+
+  tearDown: ({ location }) => location?.destroy(),
+};
