@@ -3,7 +3,6 @@ import {
   Cartesian3,
   Ellipsoid,
   EllipsoidTerrainProvider,
-  EntityCollection,
   Event,
   GeographicProjection,
   Matrix4,
@@ -44,7 +43,7 @@ export function createTestViewer() {
   } as unknown as Scene;
   const camera = new Camera(scene);
   Object.assign(scene, { camera, frameState: { mode: SceneMode.SCENE3D, camera } });
-  const viewer = { scene, camera, canvas, entities: new EntityCollection() } as unknown as GlobeViewer;
+  const viewer = { scene, camera, canvas, isDestroyed: () => false } as unknown as GlobeViewer;
   return {
     viewer,
     globe,

@@ -1,4 +1,4 @@
-import type { ChangeOrigin, DataLayer, LayerParams } from '../../../data/dataLayer.ts';
+import type { ChangeOrigin, DataLayer, LayerParams, LayerStats } from '../../../data/dataLayer.ts';
 import type { DetectableObject, DetectionRequest } from '../../../data/layerHooks.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
@@ -108,7 +108,10 @@ export function createTrafficLayer({
     setParams,
     getParams: () => ({ ...params }),
     getRowControls: () => trafficRowControls(state),
-    getStats: () => ({ ...trafficStats(state, session), tilesFetched: source.getFlowSessionStats().tilesFetched }),
+    getStats: (): LayerStats => ({
+      ...trafficStats(state, session),
+      tilesFetched: source.getFlowSessionStats().tilesFetched,
+    }),
     getDetectableObjects,
   } satisfies DataLayer;
 

@@ -1,0 +1,172 @@
+import { Cartographic } from '@cesium/engine';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { degrees, type LonLat } from '../../../../contract/geo.ts';
+import { encode } from '../../../../world/drawing/vectorTile.ts';
+import type { MapTileClient } from '../../../app/vectorTiles/mapTileClient.ts';
+import { tileBounds } from '../../../app/vectorTiles/tileMaths.ts';
+import { createVectorTileSource } from '../../../app/vectorTiles/vectorTileSource.ts';
+import { createTestServices } from '../../../catalog/testing/testServices.ts';
+import { createTestViewer } from '../testing/testViewer.ts';
+import { createTrafficLayer } from './trafficLayer.ts';
+import { createTrafficSource } from './trafficSource.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+/** The camera looks at the middle of one coarse tile, which is the corner of four detail tiles. */
+const TILE = tileBounds(12, 935, 1686);
+const [LAT, LON] = [(TILE.south + TILE.north) / 2, (TILE.west + TILE.east) / 2];
+/** A jammed motorway that runs north, a little to the east of the middle. */
+const FLOW_TILE = encode({
+  'Traffic flow': [
+    {
+      kind: 'line',
+      paths: [[0.52, 0.6, 0.52, 0.4]],
+      tags: { road_type: 'Motorway', traffic_level: 0.3, traffic_road_coverage: 'full' },
+    },
+  ],
+});
+
+function setUp() {
+  const server = { status: 200, hasKey: false, flow: 200, mapTiles: 200, mapRequests: 0 };
+  const mapTiles = createVectorTileSource({
+    template: '/map/{z}/{x}/{y}',
+    allowedOrigin: 'http://127.0.0.1',
+    fetchImpl: async () => {
+      server.mapRequests++;
+      return new Response('', { status: server.mapTiles });
+    },
+    // Each tile has a one-way street that runs east, near its southern edge.
+    decode(_, z, x, y) {
+      const { south, west, east } = tileBounds(z, x, y);
+      const coordinates: LonLat[] = [
+        [west, south + 0.001],
+        [east, south + 0.001],
+      ];
+      return { roads: [{ coordinates, type: 'primary', oneway: 1 }], military: [] };
+    },
+  }) as unknown as MapTileClient;
+  const fetchImpl: typeof fetch = async (url) =>
+    String(url).endsWith('status')
+      ? Response.json({ hasKey: server.hasKey }, { status: server.status })
+      : new Response(String(url).includes('935/1686') ? FLOW_TILE : null, { status: server.flow });
+
+  const { viewer, moveTo } = createTestViewer();
+  const eventTarget = new EventTarget();
+  const layer = createTrafficLayer({
+    ...createTestServices(),
+    credits: { registerDynamicCredit: () => true, showOsmCredit: () => true, hideOsmCredit: () => true },
+    source: createTrafficSource({ mapTiles, fetchImpl }),
+    search: '',
+    eventTarget,
+  });
+  const frame = () => {
+    viewer.scene.preRender.raiseEvent();
+    viewer.scene.postRender.raiseEvent();
+    return layer.getStats();
+  };
+  onTestFinished(() => layer.destroy());
+  return {
+    layer,
+    server,
+    moveTo,
+    frame,
+    eventTarget,
+    start() {
+      moveTo(LAT, LON, 1_000);
+      layer.init();
+      layer.enable(viewer);
+    },
+    until: (stats: object) =>
+      expect.poll(frame, { interval: 10, timeout: 10_000 }).toMatchObject({ loading: false, ...stats }),
+  };
+}
+
+test('without a key the dots are simulated, drive the right way, and stay while the view pans', async () => {
+  const { layer, start, until, frame, moveTo } = setUp();
+  start();
+  await until({
+    lastUpdate: expect.any(Number),
+    loadingLabel: 'SIMULATED — add TomTom key for live · Roads: OpenStreetMap',
+  });
+  const longitudes = () =>
+    new Map(
+      layer
+        .getDetectableObjects()
+        .map(({ id, position }) => [id, degrees(Cartographic.fromCartesian(position).longitude)]),
+    );
+  const before = longitudes();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  frame();
+  const steps = [...longitudes()].map(([id, lon]) => lon - (before.get(id) ?? lon));
+  expect(Math.min(...steps)).toBeGreaterThanOrEqual(0);
+  expect(Math.max(...steps)).toBeGreaterThan(0);
+
+  const { roadBounds } = frame();
+  moveTo(LAT, LON + 0.05, 1_000);
+  const counts: number[] = [];
+  await expect
+    .poll(
+      () => {
+        const stats = frame();
+        counts.push(stats.count!);
+        return stats.roadBounds !== roadBounds && !stats.loading;
+      },
+      { interval: 5, timeout: 10_000 },
+    )
+    .toBe(true);
+  expect(Math.min(...counts)).toBeGreaterThan(0);
+
+  moveTo(LAT, LON, 8_001);
+  expect(frame()).toMatchObject({ count: 0, status: 'zoom-in' });
+});
+
+test("asks again after a failed status and when keys change; a motorway's flow runs one way", async () => {
+  const { layer, server, start, until, moveTo, eventTarget } = setUp();
+  server.status = 500;
+  start();
+  await until({ loadingLabel: expect.stringContaining('traffic service unreachable') });
+  server.status = 200;
+  moveTo(LAT, LON + 0.001, 1_000);
+  await until({ loadingLabel: expect.stringContaining('add TomTom key') });
+
+  server.hasKey = true;
+  eventTarget.dispatchEvent(new Event('zlm:keys-updated'));
+  await until({
+    mode: 'live',
+    loadingLabel: expect.stringMatching(/^LIVE · Roads: TomTom \+ OpenStreetMap · Flow \d+%$/),
+  });
+  const jammed = layer.getLoadingDiagnostics().lanes.filter(({ bucket }) => bucket === 'jam');
+  expect(jammed.length).toBeGreaterThan(0);
+  expect(jammed.every(({ waypoints }) => waypoints.at(-1)!.z > waypoints[0]!.z)).toBe(true);
+
+  layer.setParams({ roadMode: 'tomtom' }, { origin: 'user' });
+  await until({ flowCoveragePct: 100, loadingLabel: 'LIVE · Roads: TomTom · Roads without flow hidden' });
+});
+
+test('a spent budget leaves simulated dots, and failed map tiles leave the flow roads', async () => {
+  const first = setUp();
+  Object.assign(first.server, { hasKey: true, flow: 429 });
+  first.start();
+  await first.until({
+    error: 'SIMULATED — TomTom daily budget reached',
+    lastUpdate: expect.any(Number),
+    flowCoveragePct: 0,
+  });
+
+  const second = setUp();
+  Object.assign(second.server, { hasKey: true, mapTiles: 429 });
+  second.start();
+  await second.until({ error: 'OpenFreeMap tiles rate-limited', flowCoveragePct: 100 });
+});
+
+test('gives a failing tile server three more tries for a view', async () => {
+  vi.useFakeTimers();
+  const { server, start, frame } = setUp();
+  server.mapTiles = 500;
+  start();
+  await vi.advanceTimersByTimeAsync(1_000);
+  const perLoad = server.mapRequests;
+  expect(frame().loadingLabel).toBe('UNAVAILABLE · OpenStreetMap · Roads unavailable');
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(server.mapRequests).toBe(4 * perLoad);
+});
