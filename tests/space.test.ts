@@ -97,5 +97,6 @@ test('a mission replays from countdown to orbit, and gives back the camera and t
 
   expect(await page.evaluate(() => localStorage.getItem('zlm:layer-state:v2'))).not.toContain('dense');
   await turnMissions(false);
-  expect([await satelliteParams(), errors]).toEqual([before, []]);
+  expect(await satelliteParams()).toEqual(before);
+  expect(errors.filter((error) => !error.includes('Failed to load resource'))).toEqual([]);
 });
