@@ -18,6 +18,7 @@ export const spaceMissions: ShellSubject = {
         if (event.type !== 'visibility' || event.layerId !== LAYER_ID) return;
         document.getElementById('context-missions-view')?.toggleAttribute('hidden', !event.enabled);
         document.getElementById('context-mode-standby')?.toggleAttribute('hidden', event.enabled);
+        if (event.enabled) document.getElementById('cockpit-context')?.toggleAttribute('hidden', true);
         if (event.enabled && event.origin === 'user') panels.setPanelCollapsed(PANEL_ID, false);
       }),
     );

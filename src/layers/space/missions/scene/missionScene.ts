@@ -135,6 +135,7 @@ function createLaunchPadZonePrimitive({ launch, site }: Mission): GroundPrimitiv
   return new GroundPrimitive({
     geometryInstances: new GeometryInstance({
       id: `rocket-pad-zone:${launch.id}`,
+      // Finer triangles left wedges of the disc undrawn.
       geometry: new CircleGeometry({ center: site, radius: PAD_ZONE.radiusM, granularity: radians(0.5) }),
     }),
     appearance: new MaterialAppearance({ material: createLaunchPadZoneMaterial(), translucent: true, flat: true }),
