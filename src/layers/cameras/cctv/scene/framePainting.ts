@@ -1,0 +1,42 @@
+import { type CctvCamera, FNV_OFFSET_BASIS, fnvStep } from '../model/pose.ts';
+
+export const PROJECTION_CANVAS_WIDTH = 1920;
+export const PROJECTION_CANVAS_HEIGHT = 1080;
+const FONT = '"JetBrains Mono", monospace';
+
+export function createCanvas(width: number, height: number): HTMLCanvasElement {
+  return Object.assign(document.createElement('canvas'), { width, height });
+}
+
+/** What stands on the plane while there is no picture. */
+export function paintProjectionPlaceholder(ctx: CanvasRenderingContext2D, camera: CctvCamera, status: string): void {
+  const [width, height] = [PROJECTION_CANVAS_WIDTH, PROJECTION_CANVAS_HEIGHT];
+  const gradient = ctx.createLinearGradient(0, 0, width, height);
+  gradient.addColorStop(0, '#05111a');
+  gradient.addColorStop(1, '#01070c');
+  ctx.fillStyle = gradient;
+  ctx.fillRect(0, 0, width, height);
+  ctx.strokeStyle = 'rgba(0, 220, 255, 0.24)';
+  ctx.lineWidth = 2;
+  for (const inset of [18, 36]) ctx.strokeRect(inset, inset, width - 2 * inset, height - 2 * inset);
+  ctx.fillStyle = 'rgba(170, 242, 255, 0.95)';
+  ctx.font = `600 32px ${FONT}`;
+  ctx.fillText(camera.name.slice(0, 42), 46, 74);
+  ctx.fillStyle = 'rgba(127, 216, 231, 0.8)';
+  ctx.font = `500 24px ${FONT}`;
+  ctx.fillText(camera.city.toUpperCase(), 46, 112);
+  ctx.font = `500 21px ${FONT}`;
+  ctx.fillText((status || 'NO FEED').toUpperCase().slice(0, 58), 46, height - 42);
+}
+
+/** The same for two stills that look the same; null for a picture that can't be read. */
+export function projectionFrameSignature(image: HTMLImageElement): number | null {
+  try {
+    const ctx = createCanvas(64, 36).getContext('2d', { willReadFrequently: true })!;
+    ctx.drawImage(image, 0, 0, 64, 36);
+    const { data } = ctx.getImageData(0, 0, 64, 36);
+    return data.reduce((hash, byte, index) => (index % 4 === 3 ? hash : fnvStep(hash, byte)), FNV_OFFSET_BASIS);
+  } catch {
+    return null;
+  }
+}
