@@ -89,7 +89,7 @@ export class Icons {
   refreshFocusStyles(): void {
     const { state, services } = this.#parts;
     const { focus } = services;
-    const nowMs = focus.focusNowMs();
+    const nowMs = focus.focusNowMs(performance.now());
     if (!state.viewer || !this.needsFocusPass || nowMs - this.#lastFocusPassAt < FOCUS_PASS_INTERVAL_MS) return;
     this.#lastFocusPassAt = nowMs;
     this.#dimmedCount = 0;

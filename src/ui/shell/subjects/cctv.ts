@@ -1,0 +1,85 @@
+import type { CctvLayer } from '../../../layers/cameras/cctv/cctvLayer.ts';
+import { CCTV_LAYER_ID, isCockpitMode } from '../../../layers/cameras/cctv/cctvState.ts';
+import {
+  CCTV_FOCUS_REQUEST_EVENT,
+  CCTV_WORLD_CLICK_FOCUS_DURATION_SEC,
+  setCctvEnabledAndFocus,
+} from '../../../layers/cameras/cctv/focusRequests.ts';
+import { CctvControls } from '../../cctv/cctvControls.ts';
+import type { ShellParts } from '../shellParts.ts';
+import type { ShellSubject } from '../shellSubject.ts';
+
+declare module '../shellParts.ts' {
+  interface ShellParts {
+    cctvControls?: CctvControls;
+  }
+}
+
+declare module '../shellSubject.ts' {
+  interface SubjectOperations {
+    /** Without a target, to the opposite state. True when the layer ends up as asked. */
+    toggleCctvEnabled(target?: boolean): Promise<boolean>;
+    /** Flies to the camera that `getCamera` names, if the view may be taken. */
+    runExplicitCctvFocus<T>(getCamera: () => string | null, run: (cameraId: string) => T): T | false;
+  }
+}
+
+const SWITCH_ON_FOCUS_SEC = 1.6;
+
+/** The CCTV panel, its switch, and the flights to cameras. */
+export const cctv: ShellSubject = {
+  setUp(parts) {
+    const layer = layerOf(parts);
+    if (!layer || !document.getElementById('cctv-panel')) return;
+    parts.cctvControls = new CctvControls({
+      cctv: layer,
+      actions: {
+        setParams: (params) => parts.bindings.dataManager?.setLayerParams(CCTV_LAYER_ID, params, { origin: 'user' }) ?? false,
+        toggleEnabled: (target) => toggleCctvEnabled(parts, target),
+        runExplicitFocus: (pick, fly) => runExplicitCctvFocus(parts, pick, fly),
+        expandPanel: () => parts.panels.setPanelCollapsed('cctv-panel', false),
+        showToast: (text) => parts.feedback.showToast(text),
+      },
+    });
+    parts.lifetime.listen(window, CCTV_FOCUS_REQUEST_EVENT, ({ detail }) => {
+      const fly = (id: string) => layer.focusCamera(id, CCTV_WORLD_CLICK_FOCUS_DURATION_SEC);
+      runExplicitCctvFocus(parts, () => detail?.cameraId, fly);
+    });
+  },
+  connect: ({ cctvControls }) => cctvControls?.connect(),
+  operations: (parts) => ({
+    toggleCctvEnabled: (target) => toggleCctvEnabled(parts, target),
+    runExplicitCctvFocus: (getCamera, run) => runExplicitCctvFocus(parts, getCamera, run),
+  }),
+  tearDown: ({ cctvControls }) => cctvControls?.destroy(),
+};
+
+export async function toggleCctvEnabled(parts: ShellParts, target?: boolean): Promise<boolean> {
+  const { lifetime, viewer, bindings, feedback } = parts;
+  const layer = layerOf(parts);
+  const manager = bindings.dataManager;
+  if (lifetime.destroyed) return false;
+  if (!manager || !layer) {
+    feedback.showToast('CCTV layer unavailable');
+    return false;
+  }
+  const isOn = () => manager.isEnabled(CCTV_LAYER_ID);
+  const wanted = target ?? !isOn();
+  if (wanted === isOn()) return true;
+  await setCctvEnabledAndFocus({
+    target: wanted,
+    setEnabled: (value) => manager.setEnabled(CCTV_LAYER_ID, value, { origin: 'user' }),
+    readOwnership: () => ({ trackedEntity: viewer.trackedEntity, cockpitActive: isCockpitMode() }),
+    shouldFocus: () => !lifetime.destroyed && isOn() && !layer.getUIState().activeCameraChosen,
+    activate: () => layer.focusNearest({ focus: false }),
+    fly: (id) => runExplicitCctvFocus(parts, () => id, () => layer.focusCamera(id, SWITCH_ON_FOCUS_SEC)),
+  });
+  return wanted === isOn();
+}
+
+function runExplicitCctvFocus<T>(parts: ShellParts, getCamera: () => string | null, run: (id: string) => T): T | false {
+  const cameraId = parts.lifetime.destroyed ? null : getCamera();
+  return cameraId ? parts.navigation.runExplicitNavigation('camera', () => run(cameraId)) : false;
+}
+
+const layerOf = ({ layers }: ShellParts) => layers.cctvLayer as CctvLayer | undefined;
