@@ -1,6 +1,8 @@
 import { createMapTileClient } from '../app/vectorTiles/mapTileClient.ts';
 import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
 import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
+import { createAlprSource } from '../layers/cameras/alpr/alprSource.ts';
+import { createCctvSource } from '../layers/cameras/cctv/cctvSource.ts';
 import { createEarthquakeSource } from '../layers/earthquakes/earthquakeSource.ts';
 import { createCablesSource } from '../layers/infrastructure/cables/cablesSource.ts';
 import { createInstallationsSource } from '../layers/infrastructure/installations/installationsSource.ts';
@@ -23,6 +25,8 @@ function createOwnSources() {
     vessels: createVesselsSource(),
     satellites: createSatelliteSource(),
     launches: createLaunchSource(),
+    cctv: createCctvSource(),
+    alpr: createAlprSource(),
     earthquakes: createEarthquakeSource(),
     traffic: createTrafficSource({ mapTiles }),
     transit: createTransitSource(),

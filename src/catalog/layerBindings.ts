@@ -3,6 +3,8 @@ import type { LayerServices } from '../data/layerServices.ts';
 import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
 import { createMilitaryFlightsLayer } from '../layers/aircraft/military/militaryLayer.ts';
 import type { MilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
+import { createAlprLayer } from '../layers/cameras/alpr/alprLayer.ts';
+import { createCctvLayer } from '../layers/cameras/cctv/cctvLayer.ts';
 import { createEarthquakesLayer } from '../layers/earthquakes/earthquakesLayer.ts';
 import { createGlobalContextLayer } from '../layers/globalContext/globalContextLayer.ts';
 import { createCablesLayer } from '../layers/infrastructure/cables/cablesLayer.ts';
@@ -41,6 +43,8 @@ export const LAYER_BINDINGS: LayerBindings = {
   flights: (input) => createFlightsLayer({ ...input, source: input.sources.flights }),
   military: (input) => createMilitaryFlightsLayer({ ...input, source: input.sources.military }),
   'ais-live-vessels': (input) => createAisVesselsLayer({ ...input, source: input.sources.vessels }),
+  'alpr-cameras': (input) => createAlprLayer({ ...input, source: input.sources.alpr }),
+  cctv: (input) => createCctvLayer({ ...input, source: input.sources.cctv }),
   earthquakes: (input) => createEarthquakesLayer({ ...input, source: input.sources.earthquakes }),
   'military-installations': (input) => createInstallationsLayer({ ...input, source: input.sources.installations }),
   'military-awareness': (input) => createGlobalContextLayer(input),

@@ -91,7 +91,8 @@ export class CctvControls {
       this.#isLiveOnly = !this.#isLiveOnly;
       this.#renderCameraList(state);
       const live = this.#liveCameras;
-      if (this.#isLiveOnly && live[0] && !live.some(({ id }) => id === state.activeCameraId)) this.#choose(live[0].id, 2.2);
+      if (this.#isLiveOnly && live[0] && !live.some(({ id }) => id === state.activeCameraId))
+        this.#choose(live[0].id, 2.2);
     });
     this.#lifetime.listen(this.#select, 'change', () => this.#choose(this.#select.value, 2.2));
   }
@@ -135,7 +136,10 @@ export class CctvControls {
     showSwitch(cctvElement('auto-hop-btn'), autoHop ? 'AUTO HOP ON' : 'AUTO HOP OFF', autoHop, on);
     showSwitch(cctvElement('projection-btn'), showProjection ? 'PROJECTION ON' : 'PROJECTION OFF', showProjection, on);
     this.#editor.show(active, state.calibrationMode);
-    setText(cctvElement('meta'), active ? describeCamera(active, state) : describeCatalog(state, this.#liveCameras.length));
+    setText(
+      cctvElement('meta'),
+      active ? describeCamera(active, state) : describeCatalog(state, this.#liveCameras.length),
+    );
     this.#showPicture();
     this.#summary.show(on ? state.summary : 'Enable CCTV to start camera-linked intelligence summaries.');
   }

@@ -1,4 +1,5 @@
 import type { ShellSubject } from './shellSubject.ts';
+import { cctv } from './subjects/cctv.ts';
 import { directions } from './subjects/directions.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
 import { location } from './subjects/location.ts';
@@ -8,6 +9,7 @@ import { spaceMissions } from './subjects/spaceMissions.ts';
 // biome-ignore format: one line each
 export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   spaceMissions,
+  cctv,
   infrastructure,
   directions,
   location,

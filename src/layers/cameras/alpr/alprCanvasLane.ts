@@ -76,7 +76,8 @@ export class AlprCanvasLane {
     const directed = markers.filter(({ record, isSelected }) => record.directionDeg !== null && !isSelected);
     const distanceOf = ({ groundPosition }: AlprMarker) => Cartesian3.distanceSquared(groundPosition, positionWC);
     const drawn = [...nearest(directed, ALPR_CANVAS_LIMIT - selected.length, distanceOf), ...selected];
-    for (const { marker } of this.#badges) if (!drawn.includes(marker) && markers.includes(marker)) marker.setOnCanvas(false);
+    for (const { marker } of this.#badges)
+      if (!drawn.includes(marker) && markers.includes(marker)) marker.setOnCanvas(false);
     this.#badges = drawn.map((marker) => ({ marker, x: 0, y: 0, radius: 0, alpha: 0 }));
     this.#repaintUntil = Date.now() + REPAINT_WINDOW_MS;
     this.#lane.setActive(drawn.length > 0);
@@ -145,7 +146,8 @@ export class AlprCanvasLane {
     badge.x = x;
     badge.y = y;
     badge.alpha = alpha;
-    badge.radius = ((isSelected ? ALPR_SELECTED_BADGE_PX : ALPR_BADGE_PX) * (nearValue + way * (farValue - nearValue))) / 2;
+    badge.radius =
+      ((isSelected ? ALPR_SELECTED_BADGE_PX : ALPR_BADGE_PX) * (nearValue + way * (farValue - nearValue))) / 2;
   }
 
   #findAnchor(marker: AlprMarker): void {

@@ -79,7 +79,19 @@ export function createAlprLayer({ source, ...services }: { source: AlprSource } 
       const saturated = query.saturated || Boolean(shown?.presentation.saturated);
       const isCounted = shown && !noCoverage && status !== 'zoom-in';
       return {
-        ...{ count, status, error, stale, noCoverage, retrying, retryAt, lastUpdate, saturated, onScreen, renderRevision },
+        ...{
+          count,
+          status,
+          error,
+          stale,
+          noCoverage,
+          retrying,
+          retryAt,
+          lastUpdate,
+          saturated,
+          onScreen,
+          renderRevision,
+        },
         shown: count,
         loading: status === 'loading',
         countLabel: isCounted ? `${count} nearby · ${onScreen} on screen` : '',
@@ -90,7 +102,11 @@ export function createAlprLayer({ source, ...services }: { source: AlprSource } 
   } satisfies DataLayer;
 }
 
-function describe({ status, retrying, noCoverage, stale }: AlprQuery, saturated: boolean, onScreen: number | null): string {
+function describe(
+  { status, retrying, noCoverage, stale }: AlprQuery,
+  saturated: boolean,
+  onScreen: number | null,
+): string {
   if (status === 'loading') return retrying ? 'retrying mapped ALPR cameras' : 'loading mapped ALPR cameras';
   if (noCoverage) return 'No ALPR data for this area — US and Canada only';
   if (status === 'zoom-in') return 'Zoom in to load mapped cameras';

@@ -39,8 +39,11 @@ export const usableAlprHeight = (heightM: number | null | undefined) =>
 export class AlprMarker implements TrackedEntity {
   readonly record: AlprCamera;
   readonly zlmTrackedId: string;
+  /** Written by the selection store. */
+  __zlmContextId?: string;
   /** Where the canvas lane draws it, once known. */
-  anchor: { readonly position: Cartesian3; readonly heightM: number; readonly wedge: Cartesian3[] | null } | null = null;
+  anchor: { readonly position: Cartesian3; readonly heightM: number; readonly wedge: Cartesian3[] | null } | null =
+    null;
   /** The anchor has been compared with the surface that is drawn. */
   isAnchorChecked = false;
   /** Where the card points while the lane has no anchor. */
@@ -58,7 +61,11 @@ export class AlprMarker implements TrackedEntity {
     this.zlmTrackedId = record.id;
     this.#setting = setting;
     const position = this.positionAt(0);
-    this.#billboard = setting.billboards.add({ id: record.id, position, disableDepthTestDistance: Number.POSITIVE_INFINITY });
+    this.#billboard = setting.billboards.add({
+      id: record.id,
+      position,
+      disableDepthTestDistance: Number.POSITIVE_INFINITY,
+    });
     this.setSelected(false);
     this.placeOnFloor();
   }

@@ -60,9 +60,15 @@ export class AlprPresentation {
     const onClick = (click: GlobeClick) => this.#onClick(click);
     const owns = (id: string) => this.#markers.has(id);
     const lifetime = this.#lifetime;
-    lifetime.add(services.clicks.listenForGlobeClicks(viewer, { layerId: ALPR_LAYER_ID, owns, onClick, onGroundClick: onClick }));
+    lifetime.add(
+      services.clicks.listenForGlobeClicks(viewer, { layerId: ALPR_LAYER_ID, owns, onClick, onGroundClick: onClick }),
+    );
     lifetime.add(listenToScene(scene.postRender, ALPR_LAYER_ID, () => this.#updateSelectedAnchor()));
-    lifetime.listen(window, 'zlm:map-stack-changed', ({ detail }) => detail.status === 'ready' && this.#onSurfaceChange());
+    lifetime.listen(
+      window,
+      'zlm:map-stack-changed',
+      ({ detail }) => detail.status === 'ready' && this.#onSurfaceChange(),
+    );
   }
 
   get count(): number {
@@ -107,7 +113,8 @@ export class AlprPresentation {
   /** Selects the camera nearest the viewer, and flies to it. */
   focusNearest(): boolean {
     const { camera, trackedEntity } = this.#viewer;
-    const distanceOf = ({ groundPosition }: AlprMarker) => Cartesian3.distanceSquared(groundPosition, camera.positionWC);
+    const distanceOf = ({ groundPosition }: AlprMarker) =>
+      Cartesian3.distanceSquared(groundPosition, camera.positionWC);
     const [marker] = nearest([...this.#markers.values()], 1, distanceOf);
     if (!marker || trackedEntity) return false;
     this.#select(marker);
@@ -133,7 +140,8 @@ export class AlprPresentation {
   #visibleOf(records: readonly AlprCamera[]): readonly AlprCamera[] {
     const box = viewportBox(this.#viewer);
     const inside = records.filter(
-      ({ latitude: lat, longitude: lon }) => box && lat >= box.south && lat <= box.north && lon >= box.west && lon <= box.east,
+      ({ latitude: lat, longitude: lon }) =>
+        box && lat >= box.south && lat <= box.north && lon >= box.west && lon <= box.east,
     );
     this.saturated = inside.length > ALPR_VISIBLE_CAP;
     return box ? nearestToCentre(inside, box, ALPR_VISIBLE_CAP) : [];

@@ -34,7 +34,12 @@ export interface AlprSnapshot {
 
 export interface AlprSource {
   readonly label: string;
-  readonly attribution: { readonly name: string; readonly description: string; readonly text: string; readonly href: string };
+  readonly attribution: {
+    readonly name: string;
+    readonly description: string;
+    readonly text: string;
+    readonly href: string;
+  };
   fetch(box: Bounds, signal?: AbortSignal | null): Promise<AlprSnapshot>;
   /** The zoom that `fetch` would use. */
   detailZoom(box: Bounds): number | null;
@@ -48,7 +53,10 @@ const CREDIT = '© OpenStreetMap contributors, ODbL';
 export function createAlprSource({
   tileFetchImpl,
   origin = outsideAddress('alprTiles'),
-}: { tileFetchImpl?: typeof fetch; origin?: string } = {}): AlprSource {
+}: {
+  tileFetchImpl?: typeof fetch;
+  origin?: string;
+} = {}): AlprSource {
   const sets = COUNTRIES.map(({ code, window }) => ({
     window,
     tiles: createVectorTileSource({
@@ -59,7 +67,9 @@ export function createAlprSource({
       ttlMs: TILE_LIFETIME_MS,
     }),
   }));
-  const positions = new RecentMap<string, { zoom: number; latitude: number; longitude: number }>(ALPR_POSITION_CACHE_SIZE);
+  const positions = new RecentMap<string, { zoom: number; latitude: number; longitude: number }>(
+    ALPR_POSITION_CACHE_SIZE,
+  );
 
   /** Coarse tiles round positions: a camera keeps the finest position that was read of it. */
   function withBestPosition(record: AlprCamera, zoom: number): AlprCamera {
@@ -71,7 +81,12 @@ export function createAlprSource({
 
   return {
     label: 'OpenStreetMap · community mapped',
-    attribution: { name: 'OpenStreetMap', description: CREDIT, text: CREDIT, href: 'https://www.openstreetmap.org/copyright' },
+    attribution: {
+      name: 'OpenStreetMap',
+      description: CREDIT,
+      text: CREDIT,
+      href: 'https://www.openstreetmap.org/copyright',
+    },
     detailZoom: alprDetailZoom,
 
     async fetch(box, signal) {
@@ -94,7 +109,9 @@ export function createAlprSource({
       }
       signal?.throwIfAborted();
       const decoded = answers.flatMap(({ tiles }) => tiles);
-      const byId = new Map(decoded.flatMap(({ records }) => records).map((each) => [each.id, withBestPosition(each, zoom)]));
+      const byId = new Map(
+        decoded.flatMap(({ records }) => records).map((each) => [each.id, withBestPosition(each, zoom)]),
+      );
       if (byId.size === 0 && decoded.some(({ isBare }) => isBare)) return { ...NOTHING, zoomIn: true };
       const saturated = answers.some(({ partial }) => partial) || byId.size > ALPR_RECORD_CAP;
       return {
@@ -126,4 +143,5 @@ function boundsOfTiles(box: Bounds, zoom: number): Bounds {
   return { south, west, north, east };
 }
 
-const overlaps = (a: Bounds, b: Bounds) => a.east >= b.west && a.west <= b.east && a.north >= b.south && a.south <= b.north;
+const overlaps = (a: Bounds, b: Bounds) =>
+  a.east >= b.west && a.west <= b.east && a.north >= b.south && a.south <= b.north;

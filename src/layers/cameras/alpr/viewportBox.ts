@@ -15,8 +15,11 @@ export function viewportBox({ camera, scene: { canvas } }: GlobeViewer): Bounds 
   const halfHeight = Math.max(MIN_REACH_M, 2 * Cartesian3.distance(camera.positionWC, centre)) / METRES_PER_DEGREE;
   const halfWidth = halfHeight / Math.cos(latitude);
   const [lat, lon] = [degrees(latitude), degrees(longitude)];
-  const fits = 2 * halfWidth <= ALPR_MAX_VIEW_DEG && Math.abs(lat) + halfHeight <= 90 && Math.abs(lon) + halfWidth <= 180;
-  return fits ? { south: lat - halfHeight, west: lon - halfWidth, north: lat + halfHeight, east: lon + halfWidth } : null;
+  const fits =
+    2 * halfWidth <= ALPR_MAX_VIEW_DEG && Math.abs(lat) + halfHeight <= 90 && Math.abs(lon) + halfWidth <= 180;
+  return fits
+    ? { south: lat - halfHeight, west: lon - halfWidth, north: lat + halfHeight, east: lon + halfWidth }
+    : null;
 }
 
 /** Outwards to a grid, so that small moves ask for the same box. */
@@ -32,5 +35,7 @@ export function snapAlprBox({ south, west, north, east }: Bounds): Bounds {
 
 export function alprBoxContains(outer: Bounds | null | undefined, inner: Bounds): boolean {
   if (!outer) return false;
-  return outer.south <= inner.south && outer.west <= inner.west && outer.north >= inner.north && outer.east >= inner.east;
+  return (
+    outer.south <= inner.south && outer.west <= inner.west && outer.north >= inner.north && outer.east >= inner.east
+  );
 }

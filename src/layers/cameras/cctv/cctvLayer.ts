@@ -40,7 +40,8 @@ export type CctvLayer = ReturnType<typeof createCctvLayer>;
 /** Public cameras, with the active one's picture standing in the scene. See the guide in this folder. */
 export function createCctvLayer({ source, storage = safeStorage(), ...services }: CctvLayerOptions) {
   const parts = assemble(source, services, storage);
-  const { state, icons, ground, coverage, geometryQueue, projections, cards, calibrations, selection, presenter } = parts;
+  const { state, icons, ground, coverage, geometryQueue, projections, cards, calibrations, selection, presenter } =
+    parts;
   const records = new CctvRecords(parts);
   /** From `init` to `destroy`. */
   let alive: Lifetime | null = null;
@@ -104,7 +105,10 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
       }
       const signal = joinSignals(alive.signal, options.signal)!;
       await records.load(signal);
-      await ground.resolveGroundPriors(joinSignals(signal, AbortSignal.timeout(FIRST_PRIORS.waitMs))!, FIRST_PRIORS.count);
+      await ground.resolveGroundPriors(
+        joinSignals(signal, AbortSignal.timeout(FIRST_PRIORS.waitMs))!,
+        FIRST_PRIORS.count,
+      );
       signal.throwIfAborted();
       presenter.notifyListeners();
       console.log('[Data:CCTV] Initialized with', state.records.length, 'cameras');
@@ -165,7 +169,8 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
       const { showCoverage, coverageMode, showProjection, autoHop, autoHopSec, selectedCameraId } = params;
       const { calibration, calibrationMode, focusSelected, focusDurationSec } = params;
       if (typeof showCoverage === 'boolean') state.coverageMode = showCoverage ? 'on' : 'off';
-      if (coverageMode === 'on' || coverageMode === 'off' || coverageMode === 'viewshed') state.coverageMode = coverageMode;
+      if (coverageMode === 'on' || coverageMode === 'off' || coverageMode === 'viewshed')
+        state.coverageMode = coverageMode;
       if (typeof showProjection === 'boolean') state.showProjection = showProjection;
       if (typeof autoHop === 'boolean') state.autoHop = autoHop;
       if (autoHop === true) state.autoHopSuspended = false;
@@ -220,7 +225,8 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
     subscribe: (listener: (state: CctvUiState) => void) => presenter.subscribe(listener),
     getUIState: () => presenter.getUIState(),
     getActiveVideoElement: () => projections.runtimeOf(state.active)?.video ?? null,
-    setCardPresentationOptions: (options?: { activeCameraCardEnabled?: boolean }) => cards.setPresentationOptions(options),
+    setCardPresentationOptions: (options?: { activeCameraCardEnabled?: boolean }) =>
+      cards.setPresentationOptions(options),
     selectCamera: (id: string, options: FocusOptions = {}) => activate(id, options) !== null,
     focusCamera: (id: string, durationSec?: number) => selection.focusCamera(id, durationSec),
     cycleCamera: (step = 1, options: FocusOptions = {}) => activate(selection.cameraIdAfter(step), options),

@@ -11,7 +11,11 @@ const Catalog = v.looseObject({
 });
 const Health = v.looseObject({ cameras: v.array(v.unknown()) });
 
-export type FramedCamera = { readonly id: string; readonly name?: string; readonly city?: string } & Partial<CameraPose>;
+export type FramedCamera = {
+  readonly id: string;
+  readonly name?: string;
+  readonly city?: string;
+} & Partial<CameraPose>;
 
 interface Asking {
   signal?: AbortSignal | null;
@@ -23,7 +27,10 @@ export type CctvSource = ReturnType<typeof createCctvSource>;
 export function createCctvSource({
   fetchImpl,
   now = () => Date.now(),
-}: { fetchImpl?: typeof fetch; now?: () => number } = {}) {
+}: {
+  fetchImpl?: typeof fetch;
+  now?: () => number;
+} = {}) {
   async function getList<Schema extends v.GenericSchema>(path: string, schema: Schema, member: string, asking: Asking) {
     const options = { ...asking, label: 'Camera source', cache: 'no-store', fetchImpl } as const;
     const answer = v.safeParse(schema, await fetchAndRead(path, options, (response) => response.json()));

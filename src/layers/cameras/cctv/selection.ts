@@ -73,7 +73,9 @@ export class Selection {
 
   nearestCameraIdToViewer(): string | null {
     const { records, viewpoint } = this.#parts.state;
-    const [record] = nearest(records, 1, ({ camera }) => haversineKm(viewpoint.lat, viewpoint.lon, camera.lat, camera.lon));
+    const [record] = nearest(records, 1, ({ camera }) =>
+      haversineKm(viewpoint.lat, viewpoint.lon, camera.lat, camera.lon),
+    );
     return record?.camera.id ?? null;
   }
 

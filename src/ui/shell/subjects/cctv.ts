@@ -34,7 +34,8 @@ export const cctv: ShellSubject = {
     parts.cctvControls = new CctvControls({
       cctv: layer,
       actions: {
-        setParams: (params) => parts.bindings.dataManager?.setLayerParams(CCTV_LAYER_ID, params, { origin: 'user' }) ?? false,
+        setParams: (params) =>
+          parts.bindings.dataManager?.setLayerParams(CCTV_LAYER_ID, params, { origin: 'user' }) ?? false,
         toggleEnabled: (target) => toggleCctvEnabled(parts, target),
         runExplicitFocus: (pick, fly) => runExplicitCctvFocus(parts, pick, fly),
         expandPanel: () => parts.panels.setPanelCollapsed('cctv-panel', false),
@@ -72,7 +73,12 @@ export async function toggleCctvEnabled(parts: ShellParts, target?: boolean): Pr
     readOwnership: () => ({ trackedEntity: viewer.trackedEntity, cockpitActive: isCockpitMode() }),
     shouldFocus: () => !lifetime.destroyed && isOn() && !layer.getUIState().activeCameraChosen,
     activate: () => layer.focusNearest({ focus: false }),
-    fly: (id) => runExplicitCctvFocus(parts, () => id, () => layer.focusCamera(id, SWITCH_ON_FOCUS_SEC)),
+    fly: (id) =>
+      runExplicitCctvFocus(
+        parts,
+        () => id,
+        () => layer.focusCamera(id, SWITCH_ON_FOCUS_SEC),
+      ),
   });
   return wanted === isOn();
 }

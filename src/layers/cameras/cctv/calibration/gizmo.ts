@@ -109,7 +109,11 @@ export class CalibrationGizmo {
     const radius = clamp(record.camera.rangeM * GIZMO_RING_RANGE_RATIO, GIZMO_RING_MIN_M, GIZMO_RING_MAX_M);
     this.#addLine('ring-heading', buildGizmoRing(mount, radius, north, east));
     this.#addLine('ring-pitch', buildGizmoRing(mount, radius, forward, up));
-    for (const [part, axis] of [['move-east', east], ['move-north', north], ['move-up', up]] as const) {
+    for (const [part, axis] of [
+      ['move-east', east],
+      ['move-north', north],
+      ['move-up', up],
+    ] as const) {
       const tip = addScaled(mount, axis, radius * GIZMO_ARROW_RATIO);
       this.#addLine(part, [mount, tip], 'arrow');
       this.#points.get(part)!.position = tip;
@@ -129,7 +133,9 @@ export class CalibrationGizmo {
   #addLine(part: GizmoPart, positions: Cartesian3[], pattern?: 'arrow'): void {
     const color = Color.fromCssColorString(LOOKS[part].css);
     const style = pattern ? { color, width: 12, pattern } : { color: color.withAlpha(0.9), width: 3 };
-    this.#lines.add(createLines({ [GIZMO_ID_PREFIX + part]: positions }, { ...style, hiddenColor: color.withAlpha(0.45) }));
+    this.#lines.add(
+      createLines({ [GIZMO_ID_PREFIX + part]: positions }, { ...style, hiddenColor: color.withAlpha(0.45) }),
+    );
   }
 
   #press(position: Cartesian2): void {
@@ -173,7 +179,8 @@ export class CalibrationGizmo {
 
   #hover(hovered: GizmoPart | null): void {
     this.#hovered = hovered;
-    for (const [part, point] of this.#points) point.pixelSize = LOOKS[part].pointPx! + (part === hovered ? HOVER_GROWTH_PX : 0);
+    for (const [part, point] of this.#points)
+      point.pixelSize = LOOKS[part].pointPx! + (part === hovered ? HOVER_GROWTH_PX : 0);
     this.#options.viewer.scene.canvas.style.cursor = this.#drag ? 'grabbing' : hovered ? 'grab' : '';
   }
 
@@ -186,7 +193,9 @@ export class CalibrationGizmo {
     try {
       const top: unknown = scene.pick(position, PICK_WINDOW_PX, PICK_WINDOW_PX);
       if (!top) return null;
-      return partOf(top) ?? scene.drillPick(position, 6, PICK_WINDOW_PX, PICK_WINDOW_PX).map(partOf).find(Boolean) ?? null;
+      return (
+        partOf(top) ?? scene.drillPick(position, 6, PICK_WINDOW_PX, PICK_WINDOW_PX).map(partOf).find(Boolean) ?? null
+      );
     } catch (error) {
       debug('pick threw:', error);
       return null;

@@ -31,7 +31,10 @@ export function startGizmoDrag(
   const { east, north, up, forward, right, view } = poseAxes(camera, mount);
   const { calibration: start, basePose } = camera;
 
-  function drag(measure: (ray: Ray) => number | null, toPatch: (now: number, first: number) => Partial<CctvCalibration>) {
+  function drag(
+    measure: (ray: Ray) => number | null,
+    toPatch: (now: number, first: number) => Partial<CctvCalibration>,
+  ) {
     const first = measure(startRay);
     if (first === null) return null;
     return (ray: Ray) => {
@@ -52,9 +55,13 @@ export function startGizmoDrag(
   switch (part) {
     case 'ring-heading':
       // Wrapped as a whole: a camera must be able to turn past the back of its base heading.
-      return drag(angle(up, north, east), (now, first) => ({ headingDeg: wrapHeadingDelta(start.headingDeg + now - first) }));
+      return drag(angle(up, north, east), (now, first) => ({
+        headingDeg: wrapHeadingDelta(start.headingDeg + now - first),
+      }));
     case 'ring-pitch':
-      return drag(angle(right, forward, up), (now, first) => ({ pitchDeg: start.pitchDeg + wrapHeadingDelta(now - first) }));
+      return drag(angle(right, forward, up), (now, first) => ({
+        pitchDeg: start.pitchDeg + wrapHeadingDelta(now - first),
+      }));
     case 'move-east':
       return drag(along(east), (now, first) => ({ offsetEastM: start.offsetEastM + now - first }));
     case 'move-north':

@@ -56,7 +56,12 @@ export function findCardCandidates(
 /** The best of each cell of the screen first, then the best of the rest. Near and central is good. */
 export function selectAmbientCards(
   candidates: readonly CardCandidate[],
-  { limit, incumbentIds, viewW, viewH }: { limit: number; incumbentIds: ReadonlySet<string>; viewW: number; viewH: number },
+  {
+    limit,
+    incumbentIds,
+    viewW,
+    viewH,
+  }: { limit: number; incumbentIds: ReadonlySet<string>; viewW: number; viewH: number },
 ): CardCandidate[] {
   const distances = new Float64Array(candidates.map(({ distanceKm }) => distanceKm)).sort();
   const farKm = distances[Math.round(CARD_DISTANCE_PERCENTILE * (distances.length - 1))] ?? 0;
@@ -84,7 +89,8 @@ export function selectAmbientCards(
 export function pickSeparatedCards(candidates: readonly CardCandidate[]): string[] {
   const accepted: CardCandidate[] = [];
   for (const candidate of candidates) {
-    const isClear = ({ sx, sy }: CardCandidate) => Math.hypot(sx - candidate.sx, sy - candidate.sy) >= CARD_MIN_SEPARATION_PX;
+    const isClear = ({ sx, sy }: CardCandidate) =>
+      Math.hypot(sx - candidate.sx, sy - candidate.sy) >= CARD_MIN_SEPARATION_PX;
     if (accepted.every(isClear)) accepted.push(candidate);
   }
   return accepted.map(({ id }) => id);

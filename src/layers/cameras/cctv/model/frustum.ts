@@ -32,7 +32,9 @@ export interface FrustumGeometry {
   readonly topCenter: Spot;
 }
 
-export type FrustumPositions = Readonly<Record<'mount' | 'capCenter' | 'tl' | 'tr' | 'br' | 'bl' | 'label', Cartesian3>>;
+export type FrustumPositions = Readonly<
+  Record<'mount' | 'capCenter' | 'tl' | 'tr' | 'br' | 'bl' | 'label', Cartesian3>
+>;
 
 export function frustumDimensions({ rangeM, pitchDeg, fovDeg }: Pick<CameraPose, 'rangeM' | 'pitchDeg' | 'fovDeg'>) {
   const pitch = radians(pitchDeg);
@@ -143,7 +145,15 @@ export function liftAboveSupports(
 }
 
 /** Tells whether measured supports still belong to a pose. */
-export function footprintPoseHash({ lat, lon, headingDeg, pitchDeg, fovDeg, rangeM, mountHeightM }: CameraPose): string {
+export function footprintPoseHash({
+  lat,
+  lon,
+  headingDeg,
+  pitchDeg,
+  fovDeg,
+  rangeM,
+  mountHeightM,
+}: CameraPose): string {
   const rest = [headingDeg, pitchDeg, fovDeg, rangeM, mountHeightM].map((value) => value.toFixed(1));
   const text = [lat.toFixed(6), lon.toFixed(6), ...rest].join('|');
   return `p1-${[...text].reduce((hash, letter) => fnvStep(hash, letter.charCodeAt(0)), FNV_OFFSET_BASIS).toString(36)}`;

@@ -66,7 +66,9 @@ export class GeometryQueue {
     const { state, ground } = this.#parts;
     if (!state.enabled) return;
     const projector = this.#projector.aim(state.viewer!);
-    const open = state.records.filter((record) => !ground.isGroundResolved(record) && projector.isInView(record.position));
+    const open = state.records.filter(
+      (record) => !ground.isGroundResolved(record) && projector.isInView(record.position),
+    );
     this.#run([...new Set([...this.#mostUrgent(open), ...this.#queue])].slice(0, MAX_LOAD));
   }
 

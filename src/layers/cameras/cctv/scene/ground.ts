@@ -64,7 +64,10 @@ export class Ground {
     const { lat, lon } = state.viewpoint;
     const open = state.records
       .filter((record) => record.groundPriorM === null)
-      .map((record) => ({ record, km: record === state.active ? -1 : haversineKm(lat, lon, record.camera.lat, record.camera.lon) }))
+      .map((record) => ({
+        record,
+        km: record === state.active ? -1 : haversineKm(lat, lon, record.camera.lat, record.camera.lon),
+      }))
       .sort((a, b) => a.km - b.km)
       .slice(0, limit)
       .map(({ record }) => record);
@@ -95,9 +98,13 @@ export class Ground {
     if (regime === 'google-3d' && !isShipped && this.projectionTilesReady) {
       record.groundMeshSampleRequestCount++;
       const { lat: viewerLat, lon: viewerLon } = state.viewpoint;
-      coverage.whileHidden(() => meshFloor.sampleMeshFloorCells(state.viewer!.scene, [camera], { viewerLat, viewerLon }));
+      coverage.whileHidden(() =>
+        meshFloor.sampleMeshFloorCells(state.viewer!.scene, [camera], { viewerLat, viewerLon }),
+      );
     }
-    const groundM = isShipped ? camera.groundHeights!.mountGroundM : groundFloor.cachedGroundFloor(camera.lat, camera.lon);
+    const groundM = isShipped
+      ? camera.groundHeights!.mountGroundM
+      : groundFloor.cachedGroundFloor(camera.lat, camera.lon);
     // On 3D tiles the terrain's height only stands in, until the tiles themselves have been measured.
     record.groundResolved[regime] =
       regime === 'terrain-globe' || isShipped || groundFloor.cachedMeshFloor(camera.lat, camera.lon) !== null;
@@ -170,7 +177,11 @@ export class Ground {
       return;
     }
     camera.absoluteHeightM = heightM + camera.mountHeightM;
-    record.position = record.billboard.position = Cartesian3.fromDegrees(camera.lon, camera.lat, camera.absoluteHeightM);
+    record.position = record.billboard.position = Cartesian3.fromDegrees(
+      camera.lon,
+      camera.lat,
+      camera.absoluteHeightM,
+    );
   }
 
   #poseHash(record: CctvRecord): string {

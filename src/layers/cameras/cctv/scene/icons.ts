@@ -103,7 +103,8 @@ export class Icons {
       if (dim.active || dim.transitioning) this.#dimmedCount++;
       const base = record === state.active ? ACTIVE_COLOR : NORMAL_COLOR;
       const alpha = base.alpha * dim.factor;
-      if (focus.focusAlphaNeedsWrite(billboard.color.alpha, alpha)) billboard.color = base.withAlpha(alpha, scratchColor);
+      if (focus.focusAlphaNeedsWrite(billboard.color.alpha, alpha))
+        billboard.color = base.withAlpha(alpha, scratchColor);
     }
   }
 }

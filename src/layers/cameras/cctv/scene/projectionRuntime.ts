@@ -167,7 +167,9 @@ export class ProjectionRuntime {
     this.#shown = name;
     this.#lastSwapAt = Date.now();
     const buffer =
-      this.#buffers.length < 2 ? createCanvas(PROJECTION_CANVAS_WIDTH, PROJECTION_CANVAS_HEIGHT) : this.#buffers.shift()!;
+      this.#buffers.length < 2
+        ? createCanvas(PROJECTION_CANVAS_WIDTH, PROJECTION_CANVAS_HEIGHT)
+        : this.#buffers.shift()!;
     this.#buffers.push(buffer);
     const ctx = buffer.getContext('2d')!;
     ctx.clearRect(0, 0, buffer.width, buffer.height);

@@ -60,7 +60,9 @@ export class Projections {
     const isNeeded = state.enabled && (state.projected !== null || icons.needsFocusPass);
     if (isNeeded === (this.#stopLoop !== null)) return;
     this.#stopLoop?.();
-    this.#stopLoop = isNeeded ? listenToScene(state.viewer!.scene.preRender, RENDER_HOLD, () => this.#drawFrame()) : null;
+    this.#stopLoop = isNeeded
+      ? listenToScene(state.viewer!.scene.preRender, RENDER_HOLD, () => this.#drawFrame())
+      : null;
     if (isNeeded) services.render.holdContinuousRender(RENDER_HOLD);
     else services.render.releaseContinuousRender(RENDER_HOLD);
   }

@@ -31,7 +31,9 @@ export interface LineStyle {
 /** Straight lines of one style, by the id that picking gives. */
 export function createLines(lines: Readonly<Record<string, Cartesian3[]>>, style: LineStyle): Primitive {
   const { color, width, pattern, hiddenColor } = style;
-  const type = pattern ? { dashed: Material.PolylineDashType, arrow: Material.PolylineArrowType }[pattern] : Material.ColorType;
+  const type = pattern
+    ? { dashed: Material.PolylineDashType, arrow: Material.PolylineArrowType }[pattern]
+    : Material.ColorType;
   const appearance = (color: Color) => new PolylineMaterialAppearance({ material: Material.fromType(type, { color }) });
   const { VERTEX_FORMAT: vertexFormat } = PolylineMaterialAppearance;
   return new Primitive({

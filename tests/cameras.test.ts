@@ -1,0 +1,106 @@
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { CctvLayer } from '../src/layers/cameras/cctv/cctvLayer.ts';
+import { type Journey, startJourney, untilReady } from './journey.ts';
+
+declare global {
+  var cctv: CctvLayer;
+}
+
+const PATIENCE = { timeout: 60_000, interval: 250 };
+
+let journey: Journey;
+let page: Page;
+
+beforeAll(async () => {
+  journey = await startJourney();
+  ({ page } = await journey.open('/#v=2&lat=30.2672&lon=-97.7431&alt=2500&pitch=-90', {
+    viewport: { width: 800, height: 420 },
+  }));
+  await untilReady(page);
+  await page.evaluate(() => {
+    globalThis.cctv = window.__zelmora!.dataManager.layers.get('cctv')!.module as CctvLayer;
+  });
+});
+afterAll(() => journey?.end());
+
+const press = (name: string) => page.locator(`#cctv-${name}-btn`).dispatchEvent('click');
+const expectText = (id: string, text: RegExp) => expect.poll(() => page.textContent(`#${id}`), PATIENCE).toMatch(text);
+const activeCamera = () => page.evaluate(() => cctv.getUIState().activeCamera!);
+
+/** Where a point of the active camera's frustum is on the canvas, once the flight has ended. */
+async function placeOf(name: 'mount' | 'capCenter') {
+  await page.waitForFunction('__zelmora.viewer.scene.tweens.length === 0');
+  return page.evaluate((name) => {
+    const { x, y } = window.__zelmora!.viewer.scene.cartesianToCanvasCoordinates(
+      cctv.getDiagnostics().activeFrustum!.positions[name],
+    )!;
+    return { x, y };
+  }, name);
+}
+
+test('an outage is told, and the next switching-on asks again and shows the nearest camera', async () => {
+  await page.route('**/api/cctv/sources', (route) => route.fulfill({ status: 502 }));
+  await page.evaluate(() => window.__zelmora!.dataManager.setEnabled('cctv', true));
+  expect(await page.evaluate(() => cctv.getStats())).toMatchObject({ count: 18, error: 'Camera source HTTP 502' });
+  await page.unrouteAll();
+  await press('enable');
+  await expectText('cctv-enable-btn', /CCTV OFF/);
+  await press('enable');
+  await expect.poll(() => page.evaluate(() => cctv.getStats().error), PATIENCE).toBeNull();
+  await press('nearest');
+  await expectText('cctv-meta', /Austin Transportation/);
+  await expectText('cctv-source-badge', /^SNAPSHOT/);
+});
+
+test('a live camera plays until it is left; when its stream fails it is no longer called live', async () => {
+  await page.evaluate(() => cctv.selectCamera('deldot-NCAM001'));
+  await expectText('cctv-source-badge', /LIVE/);
+  await expect.poll(() => page.evaluate(() => cctv.getActiveVideoElement()?.videoWidth), PATIENCE).toBe(320);
+  const released = page.waitForRequest((request) => request.method() === 'DELETE');
+  await page.evaluate(() => cctv.selectCamera('caltrans-7-3'));
+  expect((await released).url()).toContain('/media/deldot-NCAM001');
+  await page.evaluate(() => cctv.getActiveVideoElement()!.dispatchEvent(new Event('error')));
+  await expectText('cctv-source-badge', /^(STREAM|SNAPSHOT) · /);
+  expect(await page.textContent('#cctv-meta')).not.toContain('LIVE');
+});
+
+test('hopping keeps only the latest few pictures, and the lines of the cameras on show', async () => {
+  const held = await page.evaluate(() => {
+    for (let hop = 0; hop < 8; hop++) cctv.cycleCamera(13);
+    return cctv.getDiagnostics();
+  });
+  expect(held.frustums).toBe(14);
+  expect(held.projections).toBeLessThanOrEqual(3);
+});
+
+test('a drag of the gizmo is kept once saved, and a save that fails says so', async () => {
+  await page.evaluate(() => window.__zelmora!.styleManager.setPanelCollapsed('cctv-panel', true));
+  await press('nearest');
+  await press('adjust');
+  const [mount, handle] = [await placeOf('mount'), await placeOf('capCenter')];
+  await page.mouse.move(handle.x, handle.y);
+  await page.mouse.down();
+  await page.mouse.move(handle.x + (handle.x - mount.x), handle.y - 12, { steps: 3 });
+  await page.mouse.up();
+  await expectText('cctv-quality-chip', /EDITED/);
+
+  await page.evaluate('window.setItem = Storage.prototype.setItem; Storage.prototype.setItem = () => { throw 1; }; 0');
+  await press('calib-save');
+  await expectText('toast', /not saved/);
+  await expectText('cctv-quality-chip', /EDITED/);
+  await page.evaluate('Storage.prototype.setItem = setItem; 0');
+  await press('calib-save');
+  await expectText('cctv-quality-chip', /CALIBRATED/);
+
+  // Builds the layer anew from the browser's storage, as a reload does.
+  const saved = await activeCamera();
+  await page.evaluate(async (id) => {
+    const { viewer } = window.__zelmora!;
+    cctv.destroy(viewer);
+    await cctv.init(viewer, { signal: null });
+    cctv.enable(viewer);
+    cctv.selectCamera(id);
+  }, saved.id);
+  expect(await activeCamera()).toMatchObject({ calibration: saved.calibration, calBadge: 'calibrated' });
+});
