@@ -30,7 +30,7 @@ const viewer = { camera: { positionWC, viewMatrix, frustum }, scene: { canvas: {
 const projector = new ScreenProjector().aim(viewer as unknown as GlobeViewer);
 
 /** Keeps the floors from being optimized away. */
-export let sum = 0;
+const sink = { sum: 0 };
 
 describe('a notice to the panel, with 10,000 cameras', () => {
   const parts = { state, source: createCctvSource(), geometryQueue: {}, cards: {}, projections: {} };
@@ -40,7 +40,7 @@ describe('a notice to the panel, with 10,000 cameras', () => {
   bench('floor: one pass over the list', () => {
     let near = 0;
     for (const { camera } of state.records) if (Math.abs(camera.lat) < camera.rangeM / 1e5) near++;
-    sum = near;
+    sink.sum = near;
   });
   bench('notice', () => presenter.notifyListeners());
 });
@@ -51,7 +51,7 @@ describe('the choice of cards, with 10,000 cameras in view', () => {
     for (const { camera, position } of state.records) {
       if (projector.isInView(position)) km += haversineKm(0, 0, camera.lat, camera.lon);
     }
-    sum = km;
+    sink.sum = km;
   });
   bench('choice', () => {
     const options = { limit: 40, incumbentIds: new Set<string>(), viewW: 1440, viewH: 900 };

@@ -98,7 +98,7 @@ export class Selection {
       console.debug('[Data:CCTV] focus ignored while a tracked entity owns the camera');
       return CCTV_FOCUS_RESULT.TRACKING_HOLDS_VIEW;
     }
-    const { rangeM, headingDeg } = record.camera;
+    const { rangeM, headingDeg } = this.#parts.ground.footprintPose(record);
     viewer.camera.flyToBoundingSphere(new BoundingSphere(record.position, Math.max(40, 0.36 * rangeM)), {
       offset: new HeadingPitchRange(radians(headingDeg), radians(-22), Math.max(280, 1.18 * rangeM)),
       duration: Math.max(0.2, durationSec || 0),

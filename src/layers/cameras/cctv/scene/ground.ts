@@ -1,5 +1,5 @@
 import { Cartesian3, Cesium3DTileset, Ray } from '@cesium/engine';
-import { haversineKm } from '../../../../../contract/geo.ts';
+import { haversineKm, radians } from '../../../../../contract/geo.ts';
 import { messageOf } from '../../../../../contract/messageOf.ts';
 import { pickAlongRay } from '../../../../engine/rayPicks.ts';
 import type { CctvParts, CctvRecord, SurfaceRegime } from '../cctvState.ts';
@@ -15,6 +15,8 @@ import type { CameraPose } from '../model/pose.ts';
 
 const FOOTPRINT_RETRY_MS = 60_000;
 const PRIORS_PER_STEP = 256;
+/** Farther from the viewer, the scene is too coarse to measure. */
+const MAX_PROBE_DISTANCE_M = 5000;
 
 /** Finds the ground under each camera, and under the cap of the active one. */
 export class Ground {
@@ -152,9 +154,14 @@ export class Ground {
     record.probeClampRangeM = null;
     if (!state.enabled || camera.calibration.rangeScale !== 1) return;
     const mount = Cartesian3.fromDegrees(camera.lon, camera.lat, this.groundAltFor(record) + camera.mountHeightM);
+    const viewer = state.viewer!;
+    const isNear = Cartesian3.distance(mount, viewer.camera.positionWC) <= MAX_PROBE_DISTANCE_M;
     const ray = new Ray(mount, poseAxes(camera, mount).view);
-    const hit = coverage.whileHidden(() => pickAlongRay(state.viewer!.scene, ray));
-    if (hit) record.probeClampRangeM = activationProbeClampRange(camera.rangeM, Cartesian3.distance(mount, hit));
+    const hit = isNear && coverage.whileHidden(() => pickAlongRay(viewer.scene, ray));
+    // Far from the view nothing is loaded that the ray could meet. Level ground then stands in, or the same camera's
+    // picture would be ten times as large when chosen from the list as when clicked.
+    const distanceM = hit ? Cartesian3.distance(mount, hit) : camera.mountHeightM / Math.sin(radians(-camera.pitchDeg));
+    record.probeClampRangeM = activationProbeClampRange(camera.rangeM, distanceM);
   }
 
   /** Puts every camera on the ground of the map that is shown now. */
