@@ -25,10 +25,8 @@ export function createEarthquakesLayer({ source, overlay, render }: EarthquakesL
   function show(events: readonly EarthquakeEvent[]): number {
     // Most polls bring nothing new, and discs that are made anew flicker.
     if (JSON.stringify(events) !== JSON.stringify(drawn)) {
-      discs.entities.suspendEvents();
       discs.entities.removeAll();
       for (const event of events) discs.entities.add(earthquakeEntity(event));
-      discs.entities.resumeEvents();
       drawn = events;
     }
     const labels = events.map(earthquakeLabelEntry);
