@@ -12,7 +12,7 @@ let page: Page;
 const asked: string[] = [];
 
 beforeAll(async () => {
-  journey = await startJourney({ ZLM_FETCH_PACKS: 'on' });
+  journey = await startJourney({ ZLM_FETCH_PACKS: 'on', FIRMS_MAP_KEY: 'simulated' });
   ({ page } = await journey.open('/#v=2&lat=30&lon=-60&alt=15000000&pitch=-90', {
     viewport: { width: 560, height: 420 },
   }));

@@ -28,4 +28,11 @@ export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'traffic', view: { lat: 30.27, lon: -97.74, heightM: 1500 }, asks: /\/api\/tomtom\//, polls: false },
   { id: 'transit', view: { lat: 42.36, lon: -71.08, heightM: 6000 }, asks: /\/api\/transit\// },
   { id: 'bikeshare', view: { lat: 30.27, lon: -97.74, heightM: 6000 }, asks: /\/api\/gbfs\// },
+  { id: 'weather-radar', asks: /\/api\/weather\// },
+  { id: 'weather-satellite', asks: /\/api\/weather\// },
+  { id: 'weather-lightning', asks: /\/api\/weather\// },
+  { id: 'wind', asks: /\/api\/wind\// },
+  { id: 'weather-cyclones', asks: /\/api\/cyclones/ },
+  { id: 'local-firms', asks: /\/api\/firms/ },
+  { id: 'fire-perimeters', asks: /\/api\/fire-perimeters/ },
 ];

@@ -1,3 +1,8 @@
+import { createWindSource } from '../layers/weather/wind/windSource.ts';
+import { createCyclonesSource } from '../layers/weather/cyclones/cyclonesSource.ts';
+import { createFirmsSource } from '../layers/fires/active/firmsSource.ts';
+import { createFirePerimeterSource } from '../layers/fires/perimeters/perimeterSources.ts';
+import { createWeatherSource } from '../layers/weather/imagery/weatherSource.ts';
 import { createMapTileClient } from '../app/vectorTiles/mapTileClient.ts';
 import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
 import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
@@ -35,6 +40,11 @@ function createOwnSources() {
     installations: createInstallationsSource({ mapTiles }),
     infrastructure: createInfrastructureSource(),
     cables: createCablesSource(),
+    weather: createWeatherSource(),
+    wind: createWindSource(),
+    cyclones: createCyclonesSource(),
+    firms: createFirmsSource(),
+    'fire-perimeters': createFirePerimeterSource(),
   };
 }
 

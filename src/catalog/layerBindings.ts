@@ -1,3 +1,9 @@
+import { createWindLayer } from '../layers/weather/wind/windLayer.ts';
+import { createCycloneLayer } from '../layers/weather/cyclones/cycloneLayer.ts';
+import { createFirmsLayer } from '../layers/fires/active/firmsLayer.ts';
+import { createFirePerimetersLayer } from '../layers/fires/perimeters/firePerimetersLayer.ts';
+import { createWeatherImageryLayer } from '../layers/weather/imagery/weatherImageryLayer.ts';
+import type { WeatherClock } from '../layers/weather/weatherClock.ts';
 import type { DataLayer } from '../data/dataLayer.ts';
 import type { LayerServices } from '../data/layerServices.ts';
 import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
@@ -22,6 +28,7 @@ import type { AppSources } from './defaultSources.ts';
 export interface LayerInput extends LayerServices {
   readonly sources: AppSources;
   readonly layers: BuiltLayers;
+  readonly weatherClock: WeatherClock;
   /** Which aircraft are military, so that only one layer shows each. */
   readonly militaryRegistry: MilitaryRegistry;
 }
@@ -60,4 +67,11 @@ export const LAYER_BINDINGS: LayerBindings = {
   transit: (input) => createTransitLayer({ ...input, source: input.sources.transit }),
   bikeshare: (input) => createBikeshareLayer({ ...input, source: input.sources.bikeshare }),
   directions: (input) => createDirectionsLayer({ ...input, source: input.sources.directions }),
+  'fire-perimeters': (input) => createFirePerimetersLayer({ ...input, source: input.sources['fire-perimeters'] }),
+  wind: ({ sources, weatherClock }) => createWindLayer({ feed: sources.wind, clock: weatherClock }),
+  'weather-radar': ({ sources, weatherClock }) => createWeatherImageryLayer({ id: 'weather-radar', feed: sources.weather, clock: weatherClock }),
+  'weather-satellite': ({ sources, weatherClock }) => createWeatherImageryLayer({ id: 'weather-satellite', feed: sources.weather, clock: weatherClock }),
+  'weather-lightning': ({ sources, weatherClock }) => createWeatherImageryLayer({ id: 'weather-lightning', feed: sources.weather, clock: weatherClock }),
+  'weather-cyclones': (input) => createCycloneLayer({ ...input, feed: input.sources.cyclones }),
+  'local-firms': (input) => createFirmsLayer({ ...input, feed: input.sources.firms }),
 };

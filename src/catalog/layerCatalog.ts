@@ -1,3 +1,4 @@
+import { createWeatherClock, type WeatherClock } from '../layers/weather/weatherClock.ts';
 import type { SurfaceServices } from '../app/ground/surfaceServices.ts';
 import { type AvailabilityLookup, createSourceCatalog, requirementsOf } from '../app/sources/sourceCatalog.ts';
 import type { DataLayer } from '../data/dataLayer.ts';
@@ -17,6 +18,8 @@ export interface LayerCatalog {
   readonly metadata: readonly SerializationEntry[];
   get(layerId: string): DataLayer | undefined;
   readonly getSourceAvailability: AvailabilityLookup;
+  /** The one time that all observed weather shows. */
+  readonly weatherClock: WeatherClock;
 }
 
 /** What each layer keeps. The user's own receiver is nobody else's business, so its layer never leaves the page. */
@@ -51,8 +54,11 @@ export function createDefaultCatalog({
   const militaryRegistry = createMilitaryRegistry();
   if (sources.military) militaryRegistry.configureSource(sources.military, { signal });
 
+  const weatherClock = createWeatherClock();
+  signal.addEventListener('abort', weatherClock.destroy, { once: true });
+
   const layers = {} as BuiltLayers; // filled in the order of the list
-  const input = { ...createLayerServices({ surface, signal }), sources, militaryRegistry, layers };
+  const input = { ...createLayerServices({ surface, signal }), sources, militaryRegistry, weatherClock, layers };
   for (const [id, create] of Object.entries(bindings)) Object.assign(layers, { [id]: create(input) });
   const built = Object.values(layers);
   return Object.freeze({
@@ -60,6 +66,7 @@ export function createDefaultCatalog({
     metadata: Object.freeze(registry.filter(({ id }) => ids.includes(id))),
     get: (layerId: string) => (Object.hasOwn(layers, layerId) ? layers[layerId] : undefined),
     getSourceAvailability: sourceCatalog.createAvailabilityLookup(built),
+    weatherClock,
   });
 }
 

@@ -1,3 +1,4 @@
+import type { ImageryHost } from '../app/mapStacks/imageryHost.ts';
 import type { Cartesian3 } from '@cesium/engine';
 
 /**
@@ -34,6 +35,7 @@ export interface LayerShellServices {
   /** Frees the camera for this move; false when it is refused. */
   runNavigation<T>(navigate: () => T): T | false;
   showToast?(text: string): void;
+  imageryHost?(): ImageryHost;
 }
 
 export interface DetectionRequest {

@@ -1,3 +1,4 @@
+import { createWeatherReadout } from '../ui/weather/weatherReadout.ts';
 import type { LayerCatalog } from '../catalog/layerCatalog.ts';
 import { DataManager } from '../data/manager/dataManager.ts';
 import { cancelClearanceLift } from '../overlay/camera/clearanceLift.ts';
@@ -34,7 +35,9 @@ export function setUpData({ scene, controls, catalog, allowQaRegistration, defer
     const remaining = [...dataManager.layers.keys()];
     if (remaining.length > 0) throw new Error(`Data layers could not be destroyed: ${remaining.join(', ')}`);
   });
-  const presentation = createDataPanelPresentation(dataManager, { invalidateDetection: markSourcesChanged });
+  const presentation = createDataPanelPresentation(dataManager, { 
+invalidateDetection: markSourcesChanged,
+createWeatherReadout: (container) => createWeatherReadout({ container, clock: catalog.weatherClock, setLayerParams: (id, params, options) => dataManager.setLayerParams(id, params, options) }) });
   defer(() => presentation.destroy());
 
   for (const layer of catalog.layers) dataManager.register(layer);

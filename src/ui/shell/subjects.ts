@@ -1,3 +1,4 @@
+import { weather } from './subjects/weather.ts';
 import type { ShellSubject } from './shellSubject.ts';
 import { cctv } from './subjects/cctv.ts';
 import { directions } from './subjects/directions.ts';
@@ -13,4 +14,5 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   infrastructure,
   directions,
   location,
+  weather,
 ];

@@ -1,0 +1,56 @@
+import { Credit, Event, GeographicTilingScheme, type ImageryProvider, Rectangle, UrlTemplateImageryProvider } from '@cesium/engine';
+import { MAX_WEATHER_LEVEL, type WeatherBounds, type WeatherManifest, type WeatherProductName } from '../../../../contract/weather.ts';
+import { weatherTileUrlTemplate } from './weatherSource.ts';
+
+export const TILE_SIZE = 256;
+const MAX_MOSAIC_LEVEL = 3;
+
+const CLOUDS_CREDIT = 'NOAA nowCOAST · NESDIS GOES / global satellite partners';
+const CREDITS: Readonly<Record<WeatherProductName, string>> = {
+  radar: 'NOAA nowCOAST · NWS/OAR MRMS',
+  clouds: CLOUDS_CREDIT,
+  'clouds-regional': CLOUDS_CREDIT,
+  lightning: 'NOAA/NWS lightning density · derived from Vaisala NLDN/GLD360',
+};
+
+export function toRectangle({ west, south, east, north }: WeatherBounds): Rectangle {
+  return Rectangle.fromDegrees(west, south, east, north);
+}
+
+/** The tiles of one frame, from the server. */
+export function createTileProvider({ product, bounds }: WeatherManifest, time: string): ImageryProvider {
+  return new UrlTemplateImageryProvider({
+    url: weatherTileUrlTemplate(product, time, { size: TILE_SIZE }),
+    tilingScheme: new GeographicTilingScheme(),
+    rectangle: toRectangle(bounds),
+    maximumLevel: MAX_WEATHER_LEVEL,
+    enablePickFeatures: false,
+    credit: CREDITS[product],
+  });
+}
+
+/** Cuts tiles from one picture that is at hand. */
+export function createMosaicImageryProvider({ product, bounds }: WeatherManifest, texture: HTMLCanvasElement): ImageryProvider {
+  const rectangle = toRectangle(bounds);
+  const tilingScheme = new GeographicTilingScheme({ rectangle });
+  const provider: Partial<ImageryProvider> = {
+    rectangle,
+    tilingScheme,
+    tileWidth: TILE_SIZE,
+    tileHeight: TILE_SIZE,
+    minimumLevel: 0,
+    maximumLevel: MAX_MOSAIC_LEVEL,
+    hasAlphaChannel: true,
+    errorEvent: new Event(),
+    credit: new Credit(CREDITS[product]),
+    pickFeatures: () => undefined,
+    async requestImage(x, y, level) {
+      const width = texture.width / tilingScheme.getNumberOfXTilesAtLevel(level);
+      const height = texture.height / tilingScheme.getNumberOfYTilesAtLevel(level);
+      const tile = Object.assign(document.createElement('canvas'), { width: TILE_SIZE, height: TILE_SIZE });
+      tile.getContext('2d')!.drawImage(texture, x * width, y * height, width, height, 0, 0, TILE_SIZE, TILE_SIZE);
+      return tile;
+    },
+  };
+  return provider as ImageryProvider;
+}

@@ -1,0 +1,176 @@
+import type { WeatherManifest, WeatherProductName } from '../../../../contract/weather.ts';
+import type { ImageryHost } from '../../../app/mapStacks/imageryHost.ts';
+import { governorRequestRender } from '../../../app/renderGovernor.ts';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { raceWithAbort } from '../../../lib/abort.ts';
+import type { InfraredMode } from './frameImages.ts';
+import { boundsKey } from './weatherSource.ts';
+
+/** Shows one frame of observed weather, and keeps it until the next is whole. */
+export interface WeatherRenderer {
+  /** True once the frame is on show; false when it failed, was abandoned, or has nowhere to be drawn. */
+  setFrame(snapshot: WeatherManifest, time: string, options?: FrameOptions): Promise<boolean>;
+  /** Loads a later frame ahead of time. True when something was loaded. */
+  prefetch(snapshot: WeatherManifest, time: string, options?: FrameOptions): Promise<boolean>;
+  cancelPrefetch(): void;
+  /** Follows a change of the map. True when something changed. */
+  rehome(): boolean;
+  setHidden(hidden: boolean): void;
+  setAlpha(alpha: number): void;
+  /** Removes everything, and forgets what was cached. */
+  clear(): void;
+  getDiagnostics(): RendererDiagnostics;
+}
+
+export interface FrameOptions {
+  signal?: AbortSignal | null;
+  infrared?: InfraredMode;
+}
+
+export interface RendererOptions {
+  viewer: GlobeViewer;
+  getHost(): ImageryHost;
+  /** Loading began or ended, or something failed. */
+  onChange(): void;
+  /** For one frame. */
+  timeoutMs?: number;
+  fetchImpl?: typeof fetch;
+}
+
+export interface RendererDiagnostics {
+  readonly host: 'globe' | 'shell';
+  readonly product: WeatherProductName | null;
+  /** Of the frame on show. */
+  readonly time: string | null;
+  readonly infrared: InfraredMode;
+  readonly loading: boolean;
+  readonly hidden: boolean;
+  readonly imageryCount: number;
+  readonly frameLoadMs: number | null;
+  readonly error: string | null;
+  readonly [detail: string]: unknown;
+}
+
+export interface FrameId {
+  readonly snapshot: WeatherManifest;
+  readonly time: string;
+  readonly infrared: InfraredMode;
+}
+
+export const DEFAULT_ALPHA = 0.7;
+export const FRAME_TIMEOUT_MS = 25_000;
+
+export function isSameFrame(a: FrameId | null | undefined, b: FrameId): boolean {
+  const key = ({ snapshot, time, infrared }: FrameId) => [snapshot.product, boundsKey(snapshot.bounds), time, infrared].join();
+  return a ? key(a) === key(b) : false;
+}
+
+/** The frame that is being loaded, at most one, and what became of the last. */
+export class FrameLoader {
+  error: string | null = null;
+  loadMs: number | null = null;
+  #loading: { frame: FrameId; abandon: AbortController; result: Promise<boolean>; isOwned: boolean } | null = null;
+  readonly #options: RendererOptions;
+
+  constructor(options: RendererOptions) {
+    this.#options = options;
+  }
+
+  get frame(): FrameId | null {
+    return this.#loading?.frame ?? null;
+  }
+
+  /** The result of this very frame, if it is under way and no caller's signal governs it yet. */
+  join(frame: FrameId, signal?: AbortSignal | null): Promise<boolean> | null {
+    const loading = this.#loading;
+    if (!loading || loading.isOwned || !isSameFrame(loading.frame, frame)) return null;
+    loading.isOwned = Boolean(signal);
+    signal?.addEventListener('abort', () => this.#loading === loading && this.abandon(), { once: true });
+    return loading.result;
+  }
+
+  /**
+   * `prepare` gets the frame ready unseen and returns the step that shows it. Its signal is aborted if the frame is
+   * never to be shown, and only then: that is where it takes back what it made.
+   */
+  load(frame: FrameId, signal: AbortSignal | null | undefined, prepare: (signal: AbortSignal) => Promise<() => void>): Promise<boolean> {
+    this.abandon();
+    this.error = null;
+    const abandon = new AbortController();
+    const result = this.#run(abandon, prepare);
+    this.#loading = { frame, abandon, result, isOwned: false };
+    this.#changed();
+    return this.join(frame, signal)!;
+  }
+
+  abandon(): void {
+    this.#loading?.abandon.abort();
+    this.#loading = null;
+  }
+
+  async #run(abandon: AbortController, prepare: (signal: AbortSignal) => Promise<() => void>): Promise<boolean> {
+    const startedAt = performance.now();
+    const timeout = AbortSignal.timeout(this.#options.timeoutMs ?? FRAME_TIMEOUT_MS);
+    const show = await raceWithAbort(prepare(abandon.signal), AbortSignal.any([abandon.signal, timeout])).catch(() => null);
+    if (abandon.signal.aborted) return false;
+    this.#loading = null;
+    if (show) this.loadMs = performance.now() - startedAt;
+    else abandon.abort();
+    this.error = show ? null : 'Weather tiles unavailable · previous frame retained';
+    show?.();
+    this.#changed();
+    return show !== null;
+  }
+
+  #changed(): void {
+    governorRequestRender('weather frame');
+    this.#options.onChange();
+  }
+}
+
+/** Work in the background, one piece at a time, each known by a key. */
+export class BackgroundJob {
+  #running: { key: string; abort: AbortController } | null = null;
+  readonly #timeoutMs: number;
+
+  constructor(timeoutMs = FRAME_TIMEOUT_MS) {
+    this.#timeoutMs = timeoutMs;
+  }
+
+  get key(): string | null {
+    return this.#running?.key ?? null;
+  }
+
+  /** True when it succeeded, false when it failed, null when it was cancelled. */
+  async run(key: string, work: (signal: AbortSignal) => Promise<unknown>): Promise<boolean | null> {
+    this.cancel();
+    const job = { key, abort: new AbortController() };
+    this.#running = job;
+    const signal = AbortSignal.any([job.abort.signal, AbortSignal.timeout(this.#timeoutMs)]);
+    const hasSucceeded = await work(signal).then(() => true, () => false);
+    if (this.#running !== job) return null;
+    this.cancel();
+    return hasSucceeded;
+  }
+
+  cancel(): void {
+    this.#running?.abort.abort();
+    this.#running = null;
+  }
+}
+
+/** Loads ahead, but not what is under way or was loaded last. */
+export class Prefetcher extends BackgroundJob {
+  #doneKey: string | null = null;
+
+  async fetch(key: string, work: (signal: AbortSignal) => Promise<unknown>): Promise<boolean> {
+    if (key === this.key || key === this.#doneKey || !(await this.run(key, work))) return false;
+    this.#doneKey = key;
+    return true;
+  }
+
+  reset(): void {
+    this.cancel();
+    this.#doneKey = null;
+  }
+}

@@ -1,0 +1,31 @@
+import type { ImageryHost } from '../../app/mapStacks/imageryHost.ts';
+import type { LayerShellServices } from '../../data/layerHooks.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+
+const FLIGHT_SECONDS = 1.4;
+
+/** What the page lends to a weather layer, and who wants to hear when its card changes. */
+export class LayerLinks {
+  shell: LayerShellServices | null = null;
+  #listener: (() => void) | null = null;
+
+  readonly setRowControlsListener = (listener: (() => void) | null): void => {
+    this.#listener = listener;
+  };
+
+  readonly notify = (): void => this.#listener?.();
+
+  imageryHost(viewer: GlobeViewer): ImageryHost {
+    return this.shell?.imageryHost?.() ?? { kind: 'globe', collection: viewer.imageryLayers };
+  }
+
+  /** Flies unless the page refuses; with reduced motion the camera jumps. */
+  fly(flight: (duration: number) => void): void {
+    this.shell?.runNavigation(() => flight(reducedMotionQuery()?.matches ? 0 : FLIGHT_SECONDS));
+  }
+}
+
+/** Undefined outside a page. */
+export function reducedMotionQuery(): MediaQueryList | undefined {
+  return globalThis.matchMedia?.('(prefers-reduced-motion: reduce)');
+}
