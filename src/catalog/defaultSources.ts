@@ -1,14 +1,11 @@
-import { createWindSource } from '../layers/weather/wind/windSource.ts';
-import { createCyclonesSource } from '../layers/weather/cyclones/cyclonesSource.ts';
-import { createFirmsSource } from '../layers/fires/active/firmsSource.ts';
-import { createFirePerimeterSource } from '../layers/fires/perimeters/perimeterSources.ts';
-import { createWeatherSource } from '../layers/weather/imagery/weatherSource.ts';
 import { createMapTileClient } from '../app/vectorTiles/mapTileClient.ts';
 import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
 import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
 import { createAlprSource } from '../layers/cameras/alpr/alprSource.ts';
 import { createCctvSource } from '../layers/cameras/cctv/cctvSource.ts';
 import { createEarthquakeSource } from '../layers/earthquakes/earthquakeSource.ts';
+import { createFirmsSource } from '../layers/fires/active/firmsSource.ts';
+import { createFirePerimeterSource } from '../layers/fires/perimeters/perimeterSources.ts';
 import { createCablesSource } from '../layers/infrastructure/cables/cablesSource.ts';
 import { createInstallationsSource } from '../layers/infrastructure/installations/installationsSource.ts';
 import { createInfrastructureSource } from '../layers/infrastructure/sites/infrastructureSource.ts';
@@ -19,6 +16,9 @@ import { createTransitSource } from '../layers/mobility/transit/transitSource.ts
 import { createLaunchSource } from '../layers/space/missions/launchSource.ts';
 import { createSatelliteSource } from '../layers/space/satellites/satelliteSource.ts';
 import { createVesselsSource } from '../layers/vessels/vesselsSource.ts';
+import { createCyclonesSource } from '../layers/weather/cyclones/cyclonesSource.ts';
+import { createWeatherSource } from '../layers/weather/imagery/weatherSource.ts';
+import { createWindSource } from '../layers/weather/wind/windSource.ts';
 
 /** The page's own client for every feed, by source key. A new feed is one line here. */
 function createOwnSources() {

@@ -1,9 +1,3 @@
-import { createWindLayer } from '../layers/weather/wind/windLayer.ts';
-import { createCycloneLayer } from '../layers/weather/cyclones/cycloneLayer.ts';
-import { createFirmsLayer } from '../layers/fires/active/firmsLayer.ts';
-import { createFirePerimetersLayer } from '../layers/fires/perimeters/firePerimetersLayer.ts';
-import { createWeatherImageryLayer } from '../layers/weather/imagery/weatherImageryLayer.ts';
-import type { WeatherClock } from '../layers/weather/weatherClock.ts';
 import type { DataLayer } from '../data/dataLayer.ts';
 import type { LayerServices } from '../data/layerServices.ts';
 import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
@@ -12,6 +6,8 @@ import type { MilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
 import { createAlprLayer } from '../layers/cameras/alpr/alprLayer.ts';
 import { createCctvLayer } from '../layers/cameras/cctv/cctvLayer.ts';
 import { createEarthquakesLayer } from '../layers/earthquakes/earthquakesLayer.ts';
+import { createFirmsLayer } from '../layers/fires/active/firmsLayer.ts';
+import { createFirePerimetersLayer } from '../layers/fires/perimeters/firePerimetersLayer.ts';
 import { createGlobalContextLayer } from '../layers/globalContext/globalContextLayer.ts';
 import { createCablesLayer } from '../layers/infrastructure/cables/cablesLayer.ts';
 import { createInstallationsLayer } from '../layers/infrastructure/installations/installationsLayer.ts';
@@ -23,6 +19,10 @@ import { createTransitLayer } from '../layers/mobility/transit/transitLayer.ts';
 import { createRocketMissionLayer } from '../layers/space/missions/missionsLayer.ts';
 import { createSatellitesLayer, type SatellitesLayer } from '../layers/space/satellites/satellitesLayer.ts';
 import { createAisVesselsLayer } from '../layers/vessels/vesselsLayer.ts';
+import { createCycloneLayer } from '../layers/weather/cyclones/cycloneLayer.ts';
+import { createWeatherImageryLayer } from '../layers/weather/imagery/weatherImageryLayer.ts';
+import type { WeatherClock } from '../layers/weather/weatherClock.ts';
+import { createWindLayer } from '../layers/weather/wind/windLayer.ts';
 import type { AppSources } from './defaultSources.ts';
 
 export interface LayerInput extends LayerServices {
@@ -69,9 +69,12 @@ export const LAYER_BINDINGS: LayerBindings = {
   directions: (input) => createDirectionsLayer({ ...input, source: input.sources.directions }),
   'fire-perimeters': (input) => createFirePerimetersLayer({ ...input, source: input.sources['fire-perimeters'] }),
   wind: ({ sources, weatherClock }) => createWindLayer({ feed: sources.wind, clock: weatherClock }),
-  'weather-radar': ({ sources, weatherClock }) => createWeatherImageryLayer({ id: 'weather-radar', feed: sources.weather, clock: weatherClock }),
-  'weather-satellite': ({ sources, weatherClock }) => createWeatherImageryLayer({ id: 'weather-satellite', feed: sources.weather, clock: weatherClock }),
-  'weather-lightning': ({ sources, weatherClock }) => createWeatherImageryLayer({ id: 'weather-lightning', feed: sources.weather, clock: weatherClock }),
+  'weather-radar': ({ sources, weatherClock }) =>
+    createWeatherImageryLayer({ id: 'weather-radar', feed: sources.weather, clock: weatherClock }),
+  'weather-satellite': ({ sources, weatherClock }) =>
+    createWeatherImageryLayer({ id: 'weather-satellite', feed: sources.weather, clock: weatherClock }),
+  'weather-lightning': ({ sources, weatherClock }) =>
+    createWeatherImageryLayer({ id: 'weather-lightning', feed: sources.weather, clock: weatherClock }),
   'weather-cyclones': (input) => createCycloneLayer({ ...input, feed: input.sources.cyclones }),
   'local-firms': (input) => createFirmsLayer({ ...input, feed: input.sources.firms }),
 };

@@ -1,4 +1,3 @@
-import { createWeatherClock, type WeatherClock } from '../layers/weather/weatherClock.ts';
 import type { SurfaceServices } from '../app/ground/surfaceServices.ts';
 import { type AvailabilityLookup, createSourceCatalog, requirementsOf } from '../app/sources/sourceCatalog.ts';
 import type { DataLayer } from '../data/dataLayer.ts';
@@ -6,6 +5,7 @@ import { LAYER_STATE_REGISTRY } from '../data/layerState/registry.ts';
 import type { TrackingLayers } from '../data/links/navigationCoordinator.ts';
 import type { SerializationEntry } from '../data/manager/dataManager.ts';
 import { createMilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
+import { createWeatherClock, type WeatherClock } from '../layers/weather/weatherClock.ts';
 import { createLayerServices } from './createLayerServices.ts';
 import { type AppSources, createDefaultSources, type SourceOverrides } from './defaultSources.ts';
 import { type BuiltLayers, LAYER_BINDINGS, type LayerBindings } from './layerBindings.ts';

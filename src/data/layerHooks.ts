@@ -1,5 +1,5 @@
-import type { ImageryHost } from '../app/mapStacks/imageryHost.ts';
 import type { Cartesian3 } from '@cesium/engine';
+import type { ImageryHost } from '../app/mapStacks/imageryHost.ts';
 
 /**
  * What Detection, the context panel and the agent may ask of a layer. A layer offers what fits its data, and every

@@ -1,9 +1,9 @@
-import { createWeatherReadout } from '../ui/weather/weatherReadout.ts';
 import type { LayerCatalog } from '../catalog/layerCatalog.ts';
 import { DataManager } from '../data/manager/dataManager.ts';
 import { cancelClearanceLift } from '../overlay/camera/clearanceLift.ts';
 import { markSourcesChanged } from '../overlay/sourceChanges.ts';
 import { createDataPanelPresentation, type DataPanelPresentation } from '../ui/dataPanel/dataPanelPresentation.ts';
+import { createWeatherReadout } from '../ui/weather/weatherReadout.ts';
 import type { StageInput } from './application.ts';
 import type { ControlsStage } from './controlsStage.ts';
 import { publishQaRegistration } from './qaRegistration.ts';
@@ -35,9 +35,15 @@ export function setUpData({ scene, controls, catalog, allowQaRegistration, defer
     const remaining = [...dataManager.layers.keys()];
     if (remaining.length > 0) throw new Error(`Data layers could not be destroyed: ${remaining.join(', ')}`);
   });
-  const presentation = createDataPanelPresentation(dataManager, { 
-invalidateDetection: markSourcesChanged,
-createWeatherReadout: (container) => createWeatherReadout({ container, clock: catalog.weatherClock, setLayerParams: (id, params, options) => dataManager.setLayerParams(id, params, options) }) });
+  const presentation = createDataPanelPresentation(dataManager, {
+    invalidateDetection: markSourcesChanged,
+    createWeatherReadout: (container) =>
+      createWeatherReadout({
+        container,
+        clock: catalog.weatherClock,
+        setLayerParams: (id, params, options) => dataManager.setLayerParams(id, params, options),
+      }),
+  });
   defer(() => presentation.destroy());
 
   for (const layer of catalog.layers) dataManager.register(layer);

@@ -20,7 +20,13 @@ import { clamp } from '../../lib/clamp.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 
 /** Above the ellipsoid. Higher shells are drawn over lower ones. */
-export const SHELL_HEIGHTS_M = { wind: 5000, clouds: 5500, 'clouds-regional': 5800, radar: 6200, lightning: 6600 } as const;
+export const SHELL_HEIGHTS_M = {
+  wind: 5000,
+  clouds: 5500,
+  'clouds-regional': 5800,
+  radar: 6200,
+  lightning: 6600,
+} as const;
 
 export interface ShellSurfaceOptions {
   viewer: GlobeViewer;
@@ -137,7 +143,10 @@ export function createWeatherShellSurface({ viewer, rectangle, height, onSettled
         show: primitive.show,
         alpha: uniforms.alpha as number,
         rendering: isRendering,
-        detail: { uploaded: hasDetail() && detailWait === 0, window: east < west ? null : { west, south, east, north } },
+        detail: {
+          uploaded: hasDetail() && detailWait === 0,
+          window: east < west ? null : { west, south, east, north },
+        },
       };
     },
   };
@@ -160,12 +169,24 @@ export function orderShellPrimitives(collection: PrimitiveCollection, primitive:
 }
 
 function buildShell(rectangle: Rectangle, height: number) {
-  const uniforms = { image: Material.DefaultImageId, detail: Material.DefaultImageId, alpha: 1, window: NO_WINDOW.clone() };
+  const uniforms = {
+    image: Material.DefaultImageId,
+    detail: Material.DefaultImageId,
+    alpha: 1,
+    window: NO_WINDOW.clone(),
+  };
   // Opaque to the engine, which then draws the shells in their order and not by distance.
-  const material = new Material({ fabric: { type: 'WeatherFrame', uniforms, source: FRAME_SHADER }, translucent: false });
+  const material = new Material({
+    fabric: { type: 'WeatherFrame', uniforms, source: FRAME_SHADER },
+    translucent: false,
+  });
   const appearance = new EllipsoidSurfaceAppearance({ material, aboveGround: true, flat: true, translucent: false });
   // For anything opaque the engine would switch depth writes on again.
-  appearance.getRenderState = () => ({ depthTest: { enabled: true }, depthMask: false, blending: BlendingState.ALPHA_BLEND });
+  appearance.getRenderState = () => ({
+    depthTest: { enabled: true },
+    depthMask: false,
+    blending: BlendingState.ALPHA_BLEND,
+  });
   const vertexFormat = EllipsoidSurfaceAppearance.VERTEX_FORMAT;
   const geometry = new RectangleGeometry({ rectangle, height, granularity: radians(0.5), vertexFormat });
   const primitive = new Primitive({

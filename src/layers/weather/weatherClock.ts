@@ -204,5 +204,7 @@ export function createWeatherClock({
 }
 
 function inOrder(times: readonly string[]): string[] {
-  return [...new Set(times)].filter((time) => !Number.isNaN(Date.parse(time))).sort((a, b) => Date.parse(a) - Date.parse(b));
+  return [...new Set(times)]
+    .filter((time) => !Number.isNaN(Date.parse(time)))
+    .sort((a, b) => Date.parse(a) - Date.parse(b));
 }

@@ -15,10 +15,13 @@ export function fetchWeather<Result>(
   read: (response: Response, signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   const httpError = ({ status }: Response) => new Error(`${label} HTTP ${status}`);
-  return fetchAndRead(url, { redirect: 'error', ...options, label: `${label} request`, httpError }, (response, signal) =>
-    read(response, signal).catch((error: unknown) => {
-      throw new LiveSourceError('malformed', messageOf(error));
-    }),
+  return fetchAndRead(
+    url,
+    { redirect: 'error', ...options, label: `${label} request`, httpError },
+    (response, signal) =>
+      read(response, signal).catch((error: unknown) => {
+        throw new LiveSourceError('malformed', messageOf(error));
+      }),
   );
 }
 

@@ -1,10 +1,10 @@
-import { weather } from './subjects/weather.ts';
 import type { ShellSubject } from './shellSubject.ts';
 import { cctv } from './subjects/cctv.ts';
 import { directions } from './subjects/directions.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
 import { location } from './subjects/location.ts';
 import { spaceMissions } from './subjects/spaceMissions.ts';
+import { weather } from './subjects/weather.ts';
 
 /** The page's panels and controllers beyond the frame, one line each, in the order in which they come up. */
 // biome-ignore format: one line each

@@ -61,7 +61,14 @@ export function createObservedHistoryTimeline({ container, sliderClassName = '',
   const section = element(
     'section',
     { class: 'rail-timeline' },
-    element('div', { class: 'rail-timeline-track' }, earlier, slider, later, element('div', { class: 'rail-timeline-endpoints' }, first, last)),
+    element(
+      'div',
+      { class: 'rail-timeline-track' },
+      earlier,
+      slider,
+      later,
+      element('div', { class: 'rail-timeline-endpoints' }, first, last),
+    ),
     element('div', { class: 'rail-timeline-controls' }, latest, play, readout),
   );
   container.append(section);
@@ -73,7 +80,11 @@ export function createObservedHistoryTimeline({ container, sliderClassName = '',
       ticks = state.ticks;
       const max = Math.max(0, ticks.length - 1);
       const value = clamp(index, 0, max);
-      assignChanged(slider, { max: String(max), value: String(value), ariaValueText: formatTimelineTick(ticks[value]) });
+      assignChanged(slider, {
+        max: String(max),
+        value: String(value),
+        ariaValueText: formatTimelineTick(ticks[value]),
+      });
       assignChanged(first, { textContent: formatShortTime(ticks[0]) });
       assignChanged(last, { textContent: formatShortTime(ticks.at(-1)) });
       assignChanged(readout, { textContent: state.readout });

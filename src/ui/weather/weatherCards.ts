@@ -1,4 +1,10 @@
-import { describeFrame, formatWeatherTime, joinTexts, noFrameText, type WeatherSummary } from '../../layers/weather/weatherCard.ts';
+import {
+  describeFrame,
+  formatWeatherTime,
+  joinTexts,
+  noFrameText,
+  type WeatherSummary,
+} from '../../layers/weather/weatherCard.ts';
 import type { WeatherClockState } from '../../layers/weather/weatherClock.ts';
 import type { WeatherProduct } from '../dataPanel/dataLayerPanel.ts';
 import type { RailCard } from '../railCards/railCard.ts';
@@ -29,7 +35,11 @@ export function toWeatherCard(item: WeatherItem, clock: WeatherClockState, open:
     units: isCyclones ? '' : summary.units,
     zeroIndex: labels.indexOf('0'),
   };
-  const lines = [{ id: 'time', text: time, muted: true }, { id: 'status', text: status ?? '' }, ...(summary.lines ?? [])];
+  const lines = [
+    { id: 'time', text: time, muted: true },
+    { id: 'status', text: status ?? '' },
+    ...(summary.lines ?? []),
+  ];
 
   const blocks: RailCardBlock[] = [];
   if (isCyclones && list?.items.length) blocks.push({ id: 'storms', type: 'list', list });
@@ -45,7 +55,11 @@ export function toWeatherCard(item: WeatherItem, clock: WeatherClockState, open:
 
 function timeLine({ id, summary }: WeatherItem, { target, products }: WeatherClockState): string {
   if (id === 'wind') {
-    return joinTexts([forecastLine(summary), `issued ${formatWeatherTime(summary.issuedTime)}`, target && 'Does not follow history']);
+    return joinTexts([
+      forecastLine(summary),
+      `issued ${formatWeatherTime(summary.issuedTime)}`,
+      target && 'Does not follow history',
+    ]);
   }
   if (!OBSERVED_WEATHER_PRODUCTS[id]) return summary.detail;
   const product = products.find((candidate) => candidate.id === id);

@@ -28,7 +28,10 @@ export function createWeatherReadout({ container, clock, setLayerParams }: Weath
   let openId = memory.openCard;
   let drawnOpenId: string | undefined;
 
-  const [forecastHost, observedHost] = [element('div', { class: 'weather-cards' }), element('div', { class: 'weather-cards' })];
+  const [forecastHost, observedHost] = [
+    element('div', { class: 'weather-cards' }),
+    element('div', { class: 'weather-cards' }),
+  ];
   const scope = element('div', { class: 'weather-observed-scope' });
   const timelineHost = element('div', { class: 'weather-timeline-block' });
   const group = element(
@@ -39,7 +42,12 @@ export function createWeatherReadout({ container, clock, setLayerParams }: Weath
     timelineHost,
     observedHost,
   );
-  const section = element('section', { class: 'weather-readout', 'aria-label': 'Active weather', hidden: true }, forecastHost, group);
+  const section = element(
+    'section',
+    { class: 'weather-readout', 'aria-label': 'Active weather', hidden: true },
+    forecastHost,
+    group,
+  );
   container.append(section);
 
   const timeline = createObservedHistoryTimeline({
@@ -74,7 +82,10 @@ export function createWeatherReadout({ container, clock, setLayerParams }: Weath
     assignChanged(scope, { textContent: observed.map(({ id }) => OBSERVED_WEATHER_PRODUCTS[id]).join(' · ') });
     timeline.update({
       ticks,
-      index: Math.max(0, ticks.findLastIndex((tick) => !target || Date.parse(tick) <= Date.parse(target))),
+      index: Math.max(
+        0,
+        ticks.findLastIndex((tick) => !target || Date.parse(tick) <= Date.parse(target)),
+      ),
       mode,
       playing,
       readout: target ? formatPreviewTime(target) : 'LATEST · newest per product',

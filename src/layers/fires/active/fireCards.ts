@@ -14,15 +14,22 @@ const FIRMS_CARD_SEPARATION_PX = 150;
 const CELL_MARKER_PX = 10;
 
 /** The first marks that are on the screen and well apart from each other, and from the selected one. */
-export function chooseCardMarks({ scene, camera, canvas }: GlobeViewer, marks: readonly FireMark[], selected: FireMark | null): FireMark[] {
+export function chooseCardMarks(
+  { scene, camera, canvas }: GlobeViewer,
+  marks: readonly FireMark[],
+  selected: FireMark | null,
+): FireMark[] {
   const horizon = cameraHorizonOccluder(camera);
-  const project = (position: Cartesian3) => (horizon.isPointVisible(position) && scene.cartesianToCanvasCoordinates(position)) || [];
-  const isWithin = (value: number, size: number) => value >= -FIRMS_CARD_MARGIN_PX && value <= size + FIRMS_CARD_MARGIN_PX;
+  const project = (position: Cartesian3) =>
+    (horizon.isPointVisible(position) && scene.cartesianToCanvasCoordinates(position)) || [];
+  const isWithin = (value: number, size: number) =>
+    value >= -FIRMS_CARD_MARGIN_PX && value <= size + FIRMS_CARD_MARGIN_PX;
   const taken = selected ? [project(selected.position)].flat() : [];
   const chosen: FireMark[] = [];
   for (const mark of marks) {
     const point = project(mark.position);
-    if (Array.isArray(point) || !isWithin(point.x, canvas.clientWidth) || !isWithin(point.y, canvas.clientHeight)) continue;
+    if (Array.isArray(point) || !isWithin(point.x, canvas.clientWidth) || !isWithin(point.y, canvas.clientHeight))
+      continue;
     if (taken.some((other) => Cartesian2.distance(other, point) < FIRMS_CARD_SEPARATION_PX)) continue;
     taken.push(point);
     if (chosen.push(mark) === FIRMS_CARD_LIMIT) break;
@@ -37,7 +44,10 @@ export interface FireCardOptions {
   onActivate(fire: FireDetection): void;
 }
 
-export function buildFireCard(mark: FireMark, { selected, labelDistance, nowMs, onActivate }: FireCardOptions): WorldOverlayEntry {
+export function buildFireCard(
+  mark: FireMark,
+  { selected, labelDistance, nowMs, onActivate }: FireCardOptions,
+): WorldOverlayEntry {
   const common = {
     position: mark.position,
     accent: FIRMS_ACCENTS[mark.stop],
@@ -46,7 +56,13 @@ export function buildFireCard(mark: FireMark, { selected, labelDistance, nowMs, 
   };
   if ('cell' in mark) {
     const { cell } = mark;
-    return { ...common, ...tacticalCard(CELL_MARKER_PX, false), ...cellText(cell, nowMs), id: `cell:${cell.latCell}:${cell.lonCell}`, priority: cell.maxFrp };
+    return {
+      ...common,
+      ...tacticalCard(CELL_MARKER_PX, false),
+      ...cellText(cell, nowMs),
+      id: `cell:${cell.latCell}:${cell.lonCell}`,
+      priority: cell.maxFrp,
+    };
   }
   const { fire } = mark;
   const text = (selected ? selectedFireText : fireText)(fire, nowMs);

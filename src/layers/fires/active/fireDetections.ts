@@ -61,11 +61,15 @@ export function parseFireConfidence(value: unknown): number {
 }
 
 export function normalizeFireSensor(instrument: unknown): string {
-  const text = String(instrument ?? '').trim().toUpperCase();
+  const text = String(instrument ?? '')
+    .trim()
+    .toUpperCase();
   return /VIIRS|MODIS/.exec(text)?.[0] ?? text.slice(0, 12);
 }
 
-const SATELLITES = new Map(Object.entries({ 'NOAA-20': 'N20', 'NOAA-21': 'N21', N: 'SNPP', NPP: 'SNPP', 'SUOMI NPP': 'SNPP' }));
+const SATELLITES = new Map(
+  Object.entries({ 'NOAA-20': 'N20', 'NOAA-21': 'N21', N: 'SNPP', NPP: 'SNPP', 'SUOMI NPP': 'SNPP' }),
+);
 
 export function normalizeFirmsSatellite(satellite: string): string {
   const text = satellite.trim().toUpperCase();

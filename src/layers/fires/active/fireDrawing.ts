@@ -6,18 +6,32 @@ import type { Lifetime } from '../../../lib/lifetime.ts';
 import { cameraHorizonOccluder } from '../../../overlay/sprites/spritePass.ts';
 import type { FireDetection } from './fireDetections.ts';
 import { type FireCell, heatScore } from './fireIndex.ts';
-import { type ColorStop, detectionColorStop, FIRMS_COLOR_STOPS, frpPixelSize, glowSprite, heatColor } from './fireLook.ts';
+import {
+  type ColorStop,
+  detectionColorStop,
+  FIRMS_COLOR_STOPS,
+  frpPixelSize,
+  glowSprite,
+  heatColor,
+} from './fireLook.ts';
 
 export const FIRMS_LAYER_ID = 'local-firms';
 export const FIRMS_OVERLAY_SOURCE_ID = 'firms';
 
 /** Something that is drawn and may get a card. */
-export type FireMark = { readonly position: Cartesian3; readonly stop: ColorStop } & ({ readonly fire: FireDetection } | { readonly cell: FireCell });
+export type FireMark = { readonly position: Cartesian3; readonly stop: ColorStop } & (
+  | { readonly fire: FireDetection }
+  | { readonly cell: FireCell }
+);
 
 export type FireDrawing = ReturnType<typeof createFireDrawing>;
 
 /** Either cells or sprites on the globe, for as long as the lifetime lasts. */
-export function createFireDrawing(viewer: GlobeViewer, { render, sprites }: Pick<LayerServices, 'render' | 'sprites'>, lifetime: Lifetime) {
+export function createFireDrawing(
+  viewer: GlobeViewer,
+  { render, sprites }: Pick<LayerServices, 'render' | 'sprites'>,
+  lifetime: Lifetime,
+) {
   const cells = new CustomDataSource(FIRMS_LAYER_ID);
   const billboards: BillboardCollection = viewer.scene.primitives.add(new BillboardCollection());
   const bySpriteId = new Map<string, { fire: FireDetection; sprite: Billboard }>();
@@ -57,7 +71,10 @@ export function createFireDrawing(viewer: GlobeViewer, { render, sprites }: Pick
     const marks = fires.map((fire) => {
       const [id, position, stop] = [`firms-${fire.index}`, positionOf(fire), detectionColorStop(fire)];
       const image = glowSprite(stop, frpPixelSize(fire.frp));
-      bySpriteId.set(id, { fire, sprite: billboards.add({ id, position, image, disableDepthTestDistance: Number.POSITIVE_INFINITY }) });
+      bySpriteId.set(id, {
+        fire,
+        sprite: billboards.add({ id, position, image, disableDepthTestDistance: Number.POSITIVE_INFINITY }),
+      });
       return { fire, position, stop };
     });
     refreshHorizonCulling();

@@ -43,7 +43,8 @@ function sortByFrp(fires: readonly FireDetection[]): FireDetection[] {
   const groups = new Map<number, FireDetection[]>();
   for (const fire of fires) if (!groups.get(fire.frp)?.push(fire)) groups.set(fire.frp, [fire]);
   const sorted: FireDetection[] = [];
-  for (const frp of Float64Array.from(groups.keys()).sort().reverse()) for (const fire of groups.get(frp)!) sorted.push(fire);
+  for (const frp of Float64Array.from(groups.keys()).sort().reverse())
+    for (const fire of groups.get(frp)!) sorted.push(fire);
   return sorted;
 }
 

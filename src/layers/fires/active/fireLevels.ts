@@ -52,14 +52,22 @@ export function paddedDegreeBounds(view: Rectangle | null): ViewBounds | null {
   const isAllRound = view.width + 2 * padLon >= 2 * Math.PI;
   const west = isAllRound ? -180 : wrapLongitude(degrees(view.west - padLon));
   const east = isAllRound ? 180 : wrapLongitude(degrees(view.east + padLon));
-  return { west, east, south: Math.max(-90, degrees(view.south - padLat)), north: Math.min(90, degrees(view.north + padLat)), wraps: west > east };
+  return {
+    west,
+    east,
+    south: Math.max(-90, degrees(view.south - padLat)),
+    north: Math.min(90, degrees(view.north + padLat)),
+    wraps: west > east,
+  };
 }
 
 /** Whether a point, or a cell of that size north-east of it, touches the bounds. */
 export function touchesBounds(bounds: ViewBounds | null, lat: number, lon: number, size = 0): boolean {
   if (!bounds) return true;
   if (lat + size < bounds.south || lat > bounds.north) return false;
-  return bounds.wraps ? lon + size >= bounds.west || lon <= bounds.east : lon + size >= bounds.west && lon <= bounds.east;
+  return bounds.wraps
+    ? lon + size >= bounds.west || lon <= bounds.east
+    : lon + size >= bounds.west && lon <= bounds.east;
 }
 
 export function viewChangedEnough(view: Rectangle | null, last: Rectangle | null): boolean {
@@ -67,5 +75,9 @@ export function viewChangedEnough(view: Rectangle | null, last: Rectangle | null
   const hasZoomed = [view.width / last.width, view.height / last.height].some((ratio) => ratio > 1.3 || ratio < 0.75);
   const [now, before] = [Rectangle.center(view), Rectangle.center(last)];
   const movedEast = Math.abs(CesiumMath.negativePiToPi(now.longitude - before.longitude));
-  return hasZoomed || movedEast > MAX_DRIFT_RATIO * last.width || Math.abs(now.latitude - before.latitude) > MAX_DRIFT_RATIO * last.height;
+  return (
+    hasZoomed ||
+    movedEast > MAX_DRIFT_RATIO * last.width ||
+    Math.abs(now.latitude - before.latitude) > MAX_DRIFT_RATIO * last.height
+  );
 }

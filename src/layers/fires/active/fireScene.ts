@@ -14,7 +14,10 @@ import { FIRMS_LEVELS, paddedDegreeBounds, selectLodIndex, viewChangedEnough } f
 import { detectionColorStop } from './fireLook.ts';
 import { ageOf, confidenceBucket, fireLabel } from './fireTexts.ts';
 
-export type FireSceneServices = Pick<LayerServices, 'surface' | 'render' | 'sprites' | 'overlay' | 'clicks' | 'context'>;
+export type FireSceneServices = Pick<
+  LayerServices,
+  'surface' | 'render' | 'sprites' | 'overlay' | 'clicks' | 'context'
+>;
 export type FireScene = ReturnType<typeof createFireScene>;
 
 export const FIRMS_LAYER_NAME = 'FIRMS Active Fires';
@@ -66,9 +69,19 @@ export function createFireScene(viewer: GlobeViewer, services: FireSceneServices
 
   function publishCards(): void {
     const own = selected && { fire: selected, position: firePosition(selected), stop: detectionColorStop(selected) };
-    const options = { labelDistance: FIRMS_LEVELS[levelIndex]?.labelDistance ?? 0, nowMs: now(), onActivate: selectAndFocusFire };
-    const cards = [...(own ? [own] : []), ...chooseCardMarks(viewer, marks, own)].map((mark) => buildFireCard(mark, { ...options, selected: mark === own }));
-    overlay.setEntries(FIRMS_OVERLAY_SOURCE_ID, cards, { cohortLimit: FIRMS_CARD_LIMIT, collisionCapacity: FIRMS_CARD_LIMIT, moving: false });
+    const options = {
+      labelDistance: FIRMS_LEVELS[levelIndex]?.labelDistance ?? 0,
+      nowMs: now(),
+      onActivate: selectAndFocusFire,
+    };
+    const cards = [...(own ? [own] : []), ...chooseCardMarks(viewer, marks, own)].map((mark) =>
+      buildFireCard(mark, { ...options, selected: mark === own }),
+    );
+    overlay.setEntries(FIRMS_OVERLAY_SOURCE_ID, cards, {
+      cohortLimit: FIRMS_CARD_LIMIT,
+      collisionCapacity: FIRMS_CARD_LIMIT,
+      moving: false,
+    });
   }
 
   function registerContext(fire: FireDetection) {
@@ -82,7 +95,12 @@ export function createFireScene(viewer: GlobeViewer, services: FireSceneServices
       label: fireLabel(fire),
       latitude,
       longitude,
-      properties: { frp, confidence: confidenceBucket(confidence), age: ageOf(acqMs, now()) || 'unknown', sensor: sensor || 'unknown' },
+      properties: {
+        frp,
+        confidence: confidenceBucket(confidence),
+        age: ageOf(acqMs, now()) || 'unknown',
+        sensor: sensor || 'unknown',
+      },
     });
     return entity;
   }
@@ -139,7 +157,8 @@ export function createFireScene(viewer: GlobeViewer, services: FireSceneServices
     /** A selected fire stays selected if the new snapshot has it too. */
     show(next: FireIndex): void {
       const before = selected;
-      const isSame = (fire: FireDetection) => before && Math.abs(fire.lat - before.lat) < 0.001 && fireKey(fire) === fireKey(before);
+      const isSame = (fire: FireDetection) =>
+        before && Math.abs(fire.lat - before.lat) < 0.001 && fireKey(fire) === fireKey(before);
       fires = next;
       selected = before && (fires.byFrp.find(isSame) ?? null);
       if (before && !selected) context.clearSelectedEntityContextForLayer(FIRMS_LAYER_ID, { evicted: true });

@@ -42,7 +42,10 @@ export function selectedFireText(fire: FireDetection, nowMs: number): CardText {
   const seenBy = satellite ? `${fire.sensor || 'VIIRS'} ${satellite}` : fire.sensor || 'sensor n/a';
   return {
     title: `FIRE · ${formatFrp(fire.frp)} MW`,
-    details: [line(`${confidenceBucket(fire.confidence)} conf`, age && `${age} ago`, seenBy), line(formatLatLon(fire), fire.night ? 'NIGHT' : '')],
+    details: [
+      line(`${confidenceBucket(fire.confidence)} conf`, age && `${age} ago`, seenBy),
+      line(formatLatLon(fire), fire.night ? 'NIGHT' : ''),
+    ],
   };
 }
 
@@ -55,7 +58,10 @@ export function fireText({ frp, confidence, acqMs, satellite, sensor }: FireDete
 
 export function cellText({ count, maxFrp, newestAcqMs }: FireCell, nowMs: number): CardText {
   const age = ageOf(newestAcqMs, nowMs);
-  return { title: `${count} ${count === 1 ? 'FIRE' : 'FIRES'}`, details: [line(`max ${formatFrp(maxFrp)} MW`, age && `new ${age}`)] };
+  return {
+    title: `${count} ${count === 1 ? 'FIRE' : 'FIRES'}`,
+    details: [line(`max ${formatFrp(maxFrp)} MW`, age && `new ${age}`)],
+  };
 }
 
 const line = (...parts: string[]) => parts.filter(Boolean).join(' · ');

@@ -19,7 +19,11 @@ export interface FirmsLayerOptions extends FireSceneServices {
 /** What satellites saw burning in the last day: cells of a grid from afar, single fires from near. */
 export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: FirmsLayerOptions) {
   // The rows are dropped as soon as they are parsed: there may be several hundred thousand.
-  const poll = createPolledFeed({ name: FIRMS_LAYER_ID, load: async (signal) => digest(await feed.getSnapshot({ signal })), show });
+  const poll = createPolledFeed({
+    name: FIRMS_LAYER_ID,
+    load: async (signal) => digest(await feed.getSnapshot({ signal })),
+    show,
+  });
   let scene: FireScene | null = null;
   /** Kept while the layer is off, so that it comes back at once. */
   let held = { fires: new FireIndex(), stale: false, fetchedAt: null as number | null };
@@ -83,14 +87,27 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
       const error = keyRequired ? 'KEY REQUIRED' : stale ? `STALE · cached ${formatAge(ageMs) || '<1h'}` : failure;
       const restingLabel = error ?? (lastUpdate ? `LIVE · updated ${formatAgoMinutes(ageMs)}` : '');
       const loadingLabel = loading ? (count > 0 ? 'refreshing...' : 'loading...') : restingLabel;
-      return { count, cells: scene?.getDiagnostics().drawn ?? 0, lastUpdate, loading, stale, keyRequired, error, loadingLabel };
+      return {
+        count,
+        cells: scene?.getDiagnostics().drawn ?? 0,
+        lastUpdate,
+        loading,
+        stale,
+        keyRequired,
+        error,
+        loadingLabel,
+      };
     },
     getStrongestFire() {
       const [fire] = held.fires.byFrp;
       return fire ? { latitude: fire.lat, longitude: fire.lon, frp: fire.frp, label: fireLabel(fire) } : null;
     },
     getDetectableObjects: ({ maxCount } = {}) =>
-      strongest(wholeLimit(maxCount, DEFAULT_DETECTABLE_COUNT)).map((fire) => ({ position: scene!.firePosition(fire), id: callsign(fire), type: 'FIRE' as const })),
+      strongest(wholeLimit(maxCount, DEFAULT_DETECTABLE_COUNT)).map((fire) => ({
+        position: scene!.firePosition(fire),
+        id: callsign(fire),
+        type: 'FIRE' as const,
+      })),
     getAnalystRecords: (limit) => strongest(wholeLimit(limit)).map(mapAnalystRecord),
     getSelectedInfo() {
       const fire = scene?.getSelected();
@@ -108,5 +125,14 @@ const callsign = ({ index }: FireDetection) => `FIRE-${String(index).padStart(5,
 
 function mapAnalystRecord(fire: FireDetection): AnalystRecord<'local-firms'> {
   const { lat, lon, frp, confidence, satellite, sensor, acqMs } = fire;
-  return { id: callsign(fire), lat, lon, frp, confidence, satellite: satellite.trim() || sensor || null, sensor: sensor || null, acqTime: acqMs || null };
+  return {
+    id: callsign(fire),
+    lat,
+    lon,
+    frp,
+    confidence,
+    satellite: satellite.trim() || sensor || null,
+    sensor: sensor || null,
+    acqTime: acqMs || null,
+  };
 }

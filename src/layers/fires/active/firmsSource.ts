@@ -11,11 +11,21 @@ export interface FirmsSource {
 const NO_KEY = new Error('no_key');
 
 /** The fires of the last day. The time limit is a little longer than the server's own. */
-export function createFirmsSource({ fetchImpl, timeoutMs = 75_000 }: { fetchImpl?: typeof fetch; timeoutMs?: number } = {}): FirmsSource {
+export function createFirmsSource({
+  fetchImpl,
+  timeoutMs = 75_000,
+}: {
+  fetchImpl?: typeof fetch;
+  timeoutMs?: number;
+} = {}): FirmsSource {
   return {
     async getSnapshot({ signal } = {}) {
       try {
-        return await fetchAndRead('/api/firms', { label: 'FIRMS', cache: 'no-store', signal, timeoutMs, fetchImpl, httpError }, read);
+        return await fetchAndRead(
+          '/api/firms',
+          { label: 'FIRMS', cache: 'no-store', signal, timeoutMs, fetchImpl, httpError },
+          read,
+        );
       } catch (error) {
         if (error === NO_KEY) return { keyRequired: true };
         throw error;

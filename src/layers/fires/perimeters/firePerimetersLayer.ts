@@ -9,8 +9,20 @@ import { Lifetime } from '../../../lib/lifetime.ts';
 import { openLink } from '../../../lib/openLink.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import { createIncidentPages, type IncidentPagesOptions } from './incidentPages.ts';
-import { buildPerimeterCard, CONTAINMENT_LEGEND, containmentColor, type Incident, PERIMETER_ENTITY_PREFIX, perimeterAnchor, perimeterEntities } from './perimeterLook.ts';
-import { createIncidentIndexSource, createIncidentPublicationSource, type FirePerimeterSource } from './perimeterSources.ts';
+import {
+  buildPerimeterCard,
+  CONTAINMENT_LEGEND,
+  containmentColor,
+  type Incident,
+  PERIMETER_ENTITY_PREFIX,
+  perimeterAnchor,
+  perimeterEntities,
+} from './perimeterLook.ts';
+import {
+  createIncidentIndexSource,
+  createIncidentPublicationSource,
+  type FirePerimeterSource,
+} from './perimeterSources.ts';
 
 export const PERIMETER_OVERLAY_SOURCE_ID = 'fire-perimeters';
 const PERIMETER_CARD_OPTIONS = { cohortLimit: 1, collisionCapacity: 1, moving: false };
@@ -35,7 +47,12 @@ export function createFirePerimetersLayer({
   now = () => Date.now(),
 }: FirePerimetersLayerOptions) {
   const shapes = new CustomDataSource(PERIMETER_OVERLAY_SOURCE_ID);
-  const feed = createPolledFeed({ name: 'FirePerimeters', load: (signal) => source.getSnapshot({ signal }), show, now });
+  const feed = createPolledFeed({
+    name: 'FirePerimeters',
+    load: (signal) => source.getSnapshot({ signal }),
+    show,
+    now,
+  });
   const pages = createIncidentPages({ inciwebSource, inciwebPublications, onChange: publishIncidentCard, now });
   let on: Lifetime | null = null;
   let incidents = new Map<string, Incident>();
@@ -44,10 +61,15 @@ export function createFirePerimetersLayer({
 
   function show(rows: readonly PerimeterRecord[]): number {
     // A new outline comes with a new time of update, so the rest of a row tells whether anything changed.
-    const next = rows.map(({ polygons: _, ...facts }) => JSON.stringify(facts)).sort().join();
+    const next = rows
+      .map(({ polygons: _, ...facts }) => JSON.stringify(facts))
+      .sort()
+      .join();
     if (next !== signature) {
       const entities = rows.flatMap(perimeterEntities);
-      incidents = new Map(rows.map(({ polygons, ...facts }) => [facts.stableId, { ...facts, anchor: perimeterAnchor(polygons) }]));
+      incidents = new Map(
+        rows.map(({ polygons, ...facts }) => [facts.stableId, { ...facts, anchor: perimeterAnchor(polygons) }]),
+      );
       // Not with events suspended: the engine would miss an entity that is replaced by one of the same id.
       shapes.entities.removeAll();
       for (const entity of entities) shapes.entities.add(entity);
@@ -66,8 +88,15 @@ export function createFirePerimetersLayer({
       return;
     }
     const link = pages.linkOf(incident, on.signal);
-    const card = buildPerimeterCard(incident, now(), { link, heightM: anchors.fireAnchorHeight(incident.anchor.lat, incident.anchor.lon) });
-    overlay.setEntries(PERIMETER_OVERLAY_SOURCE_ID, [{ ...card, activate: link ? () => openExternal(link) : null }], PERIMETER_CARD_OPTIONS);
+    const card = buildPerimeterCard(incident, now(), {
+      link,
+      heightM: anchors.fireAnchorHeight(incident.anchor.lat, incident.anchor.lon),
+    });
+    overlay.setEntries(
+      PERIMETER_OVERLAY_SOURCE_ID,
+      [{ ...card, activate: link ? () => openExternal(link) : null }],
+      PERIMETER_CARD_OPTIONS,
+    );
   }
 
   async function select(stableId: string | null): Promise<void> {
@@ -121,9 +150,17 @@ export function createFirePerimetersLayer({
     getStats: feed.getStats,
     getRowControls() {
       const colors = [...incidents.values()].map(({ containedPct }) => containmentColor(containedPct));
-      return { chips: [], legend: CONTAINMENT_LEGEND.map((row) => ({ ...row, count: colors.filter((color) => color === row.color).length })) };
+      return {
+        chips: [],
+        legend: CONTAINMENT_LEGEND.map((row) => ({
+          ...row,
+          count: colors.filter((color) => color === row.color).length,
+        })),
+      };
     },
     getAnalystRecords: (limit) =>
-      [...(on ? incidents.values() : [])].slice(0, wholeLimit(limit)).map(({ stableId, anchor, ...facts }) => ({ ...facts, ...anchor, id: stableId })),
+      [...(on ? incidents.values() : [])]
+        .slice(0, wholeLimit(limit))
+        .map(({ stableId, anchor, ...facts }) => ({ ...facts, ...anchor, id: stableId })),
   } satisfies DataLayer;
 }

@@ -10,7 +10,12 @@ const pagePrefix = () => `${outsideAddress('incidentPages')}/node/`;
 
 /** "2024 Park Fire" and "PARK" are the same. */
 export function normalizeIncidentTitle(title: string): string {
-  return title.toLowerCase().trim().replace(/\s+/g, ' ').replace(/^(19|20)\d\d /, '').replace(/ fire$/, '');
+  return title
+    .toLowerCase()
+    .trim()
+    .replace(/\s+/g, ' ')
+    .replace(/^(19|20)\d\d /, '')
+    .replace(/ fire$/, '');
 }
 
 /** The link to the incident's page. Names repeat, so without a state only a single match counts. */
@@ -19,7 +24,10 @@ export function matchIncidentPage(index: readonly IncidentIndexEntry[], { name, 
   const title = normalizeIncidentTitle(name);
   const code = /^US-([a-z]{2})$/i.exec(state ?? '')?.[1]?.toUpperCase();
   const ids = index
-    .filter(({ incident_title, tau }) => normalizeIncidentTitle(incident_title) === title && tau.toUpperCase().startsWith(code ?? ''))
+    .filter(
+      ({ incident_title, tau }) =>
+        normalizeIncidentTitle(incident_title) === title && tau.toUpperCase().startsWith(code ?? ''),
+    )
     .map(({ incident_id }) => String(incident_id))
     .filter((id) => /^\d+$/.test(id))
     .sort((a, b) => Number(b) - Number(a));

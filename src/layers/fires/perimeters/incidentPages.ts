@@ -22,7 +22,10 @@ export function createIncidentPages({ inciwebSource, inciwebPublications, onChan
   async function askOnce(key: string, signal: AbortSignal, ask: () => Promise<unknown>): Promise<void> {
     if (asking.has(key)) return;
     asking.add(key);
-    const hasAnswer = await ask().then(() => true, () => false);
+    const hasAnswer = await ask().then(
+      () => true,
+      () => false,
+    );
     asking.delete(key);
     if (hasAnswer && !signal.aborted) onChange();
   }
@@ -41,7 +44,9 @@ export function createIncidentPages({ inciwebSource, inciwebPublications, onChan
       if (!id) return null;
       const publication = publications.get(id);
       if (publication) return isPublicationCurrent(publication, { ...incident, nowMs: now() }) ? link : null;
-      void askOnce(id, signal, async () => publications.set(id, await inciwebPublications.getPublication(id, { signal })));
+      void askOnce(id, signal, async () =>
+        publications.set(id, await inciwebPublications.getPublication(id, { signal })),
+      );
       return null;
     },
   };

@@ -9,7 +9,11 @@ export const PERIMETER_ENTITY_PREFIX = 'fire-perimeter:';
 export type Incident = Omit<PerimeterRecord, 'polygons'> & { readonly anchor: LatLon };
 
 export const CONTAINMENT_LEGEND = [
-  { label: 'Not contained or unknown', color: '#ff3b30', blurb: 'Colour shows reported containment. Perimeters are simplified to about 100 m.' },
+  {
+    label: 'Not contained or unknown',
+    color: '#ff3b30',
+    blurb: 'Colour shows reported containment. Perimeters are simplified to about 100 m.',
+  },
   { label: 'Under 50% contained', color: '#ff7a00' },
   { label: '50–99% contained', color: '#ffb300' },
   { label: 'Fully contained', color: '#8bc34a' },
@@ -32,14 +36,38 @@ export function perimeterEntities({ stableId, polygons, containedPct }: Perimete
     const [outline, ...holes] = rings.map((ring) => Cartesian3.fromDegreesArray(ring.flat()));
     return new Entity({
       id: `${PERIMETER_ENTITY_PREFIX}${stableId}:${index}`,
-      polygon: { hierarchy: new PolygonHierarchy(outline, holes.map((hole) => new PolygonHierarchy(hole))), material: color.withAlpha(0.25) },
+      polygon: {
+        hierarchy: new PolygonHierarchy(
+          outline,
+          holes.map((hole) => new PolygonHierarchy(hole)),
+        ),
+        material: color.withAlpha(0.25),
+      },
       polyline: { positions: outline, width: 2, material: color.withAlpha(0.9), clampToGround: true },
     });
   });
 }
 
-export function buildPerimeterCard(incident: Incident, nowMs: number, { link, heightM = 0 }: { link: string | null; heightM?: number }): WorldOverlayEntry {
-  const { stableId, name, acres, containedPct, state, category, complexName, cause, behavior, complexity, personnel, county, anchor } = incident;
+export function buildPerimeterCard(
+  incident: Incident,
+  nowMs: number,
+  { link, heightM = 0 }: { link: string | null; heightM?: number },
+): WorldOverlayEntry {
+  const {
+    stableId,
+    name,
+    acres,
+    containedPct,
+    state,
+    category,
+    complexName,
+    cause,
+    behavior,
+    complexity,
+    personnel,
+    county,
+    anchor,
+  } = incident;
   const title = `FIRE · ${name || 'Unnamed incident'}`;
   const cost = formatCost(incident.costToDate);
   const since = (what: string, time = Number.NaN) => {
@@ -47,7 +75,11 @@ export function buildPerimeterCard(incident: Incident, nowMs: number, { link, he
     return age && `${what} ${age} ago`;
   };
   const lines = [
-    [acres != null && `${whole(acres)} ac`, containedPct == null ? 'containment unknown' : `${Math.round(containedPct)}% contained`, state || category],
+    [
+      acres != null && `${whole(acres)} ac`,
+      containedPct == null ? 'containment unknown' : `${Math.round(containedPct)}% contained`,
+      state || category,
+    ],
     [complexName && `part of ${titleCase(complexName)}`],
     [cause && `${cause} cause`, behavior, complexity],
     [personnel != null && `${whole(personnel)} personnel`, county && `${county} County`, cost && `${cost} to date`],
@@ -81,7 +113,11 @@ export function formatCost(dollars = 0): string | null {
 export function formatIncidentAge(ms: number): string | null {
   if (!(ms >= 0)) return null;
   const hours = Math.floor(ms / 3_600_000);
-  return hours < 1 ? `${Math.max(1, Math.floor(ms / 60_000))}m` : hours < 24 ? `${hours}h` : `${Math.floor(hours / 24)}d`;
+  return hours < 1
+    ? `${Math.max(1, Math.floor(ms / 60_000))}m`
+    : hours < 24
+      ? `${hours}h`
+      : `${Math.floor(hours / 24)}d`;
 }
 
 const whole = (value: number) => Math.round(value).toLocaleString('en-US');

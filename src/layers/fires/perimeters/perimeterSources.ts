@@ -24,17 +24,36 @@ export function createFirePerimeterSource({ fetchImpl, timeoutMs = 75_000 }: Sou
         });
         const rows = (body as { rows?: unknown } | undefined)?.rows;
         if (!Array.isArray(rows)) throw new LiveSourceError('malformed', 'Malformed perimeter snapshot');
-        return (rows as PerimeterRecord[]).filter((row) => typeof row?.stableId === 'string' && row.polygons?.[0]?.[0]?.[3]);
+        return (rows as PerimeterRecord[]).filter(
+          (row) => typeof row?.stableId === 'string' && row.polygons?.[0]?.[0]?.[3],
+        );
       }),
   };
 }
 
-const Index = v.fallback(goodRows(v.object({ incident_id: v.union([v.string(), v.number()]), incident_title: v.string(), tau: v.fallback(v.string(), '') })), []);
+const Index = v.fallback(
+  goodRows(
+    v.object({
+      incident_id: v.union([v.string(), v.number()]),
+      incident_title: v.string(),
+      tau: v.fallback(v.string(), ''),
+    }),
+  ),
+  [],
+);
 
 export function createIncidentIndexSource(options: SourceOptions = {}) {
   return {
     async getIndex({ signal }: Call = {}): Promise<IncidentIndexEntry[]> {
-      return (await fetchJson(`${PATH}/inciweb/index`, { ...options, label: 'InciWeb', schema: Index, maxBytes: 4 * MIB, signal })).data;
+      return (
+        await fetchJson(`${PATH}/inciweb/index`, {
+          ...options,
+          label: 'InciWeb',
+          schema: Index,
+          maxBytes: 4 * MIB,
+          signal,
+        })
+      ).data;
     },
   };
 }
@@ -46,7 +65,8 @@ export function createIncidentPublicationSource(options: SourceOptions = {}) {
   return {
     async getPublication(id: string, { signal }: Call = {}): Promise<IncidentPublication> {
       const url = `${PATH}/inciweb/publication/${encodeURIComponent(id)}`;
-      return (await fetchJson(url, { ...options, label: 'InciWeb', schema: Publication, maxBytes: MIB / 2, signal })).data;
+      return (await fetchJson(url, { ...options, label: 'InciWeb', schema: Publication, maxBytes: MIB / 2, signal }))
+        .data;
     },
   };
 }

@@ -1,4 +1,9 @@
-import { CYCLONE_COVERAGE, type CycloneSnapshot, hasCurrentGeometry, type StormRecord } from '../../../../contract/cyclones.ts';
+import {
+  CYCLONE_COVERAGE,
+  type CycloneSnapshot,
+  hasCurrentGeometry,
+  type StormRecord,
+} from '../../../../contract/cyclones.ts';
 import { formatWeatherTime, joinTexts, type WeatherRowControls } from '../weatherCard.ts';
 import { STORM_ACCENT } from './stormLook.ts';
 
@@ -27,13 +32,15 @@ const LEGEND = [
 export function cycloneRowControls({ snapshot, selected, loading, error }: CycloneState): WeatherRowControls {
   const storms = snapshot?.storms ?? [];
   const count = storms.length > 0 && `${storms.length} active ${storms.length === 1 ? 'storm' : 'storms'}`;
-  const withoutStorms = snapshot && !snapshot.unavailable ? 'No active NHC/CPHC systems' : loading ? LOADING : 'Advisories unavailable';
+  const withoutStorms =
+    snapshot && !snapshot.unavailable ? 'No active NHC/CPHC systems' : loading ? LOADING : 'Advisories unavailable';
   const headline = selected
     ? `${titleOf(selected)} · Advisory ${selected.advisoryNumber} · issued ${formatWeatherTime(selected.issuedAt)}`
     : count || withoutStorms;
   const lines = selected ? linesOf(selected) : [];
   const missingGeometry = selected && !hasCurrentGeometry(selected) && geometryText(selected);
-  const status = error || (snapshot?.stale && 'Cached advisory · stale source') || (loading && LOADING) || missingGeometry || null;
+  const status =
+    error || (snapshot?.stale && 'Cached advisory · stale source') || (loading && LOADING) || missingGeometry || null;
   const info = new Set([headline, ...lines.map(({ text }) => text), status, snapshot?.coverage ?? CYCLONE_COVERAGE]);
   return {
     readout: true,
@@ -46,7 +53,9 @@ export function cycloneRowControls({ snapshot, selected, loading, error }: Cyclo
       units: 'kt',
       lines,
       settings: [],
-      actions: selected?.advisoryUrl ? [{ id: 'advisory', label: 'Official advisory ↗', href: selected.advisoryUrl }] : [],
+      actions: selected?.advisoryUrl
+        ? [{ id: 'advisory', label: 'Official advisory ↗', href: selected.advisoryUrl }]
+        : [],
     },
     list: {
       ariaLabel: 'Active NHC and CPHC cyclone advisories',
@@ -74,12 +83,17 @@ function linesOf(storm: StormRecord) {
   const measure = (value: number | null, unit: string) => (value === null ? 'Unavailable' : `${value} ${unit}`);
   return [
     { id: 'position', text: `Position as of ${formatWeatherTime(storm.positionAt)}`, muted: true },
-    { id: 'intensity', text: `Maximum sustained wind: ${measure(storm.windKt, 'kt')} · Pressure: ${measure(storm.pressureHpa, 'hPa')}` },
+    {
+      id: 'intensity',
+      text: `Maximum sustained wind: ${measure(storm.windKt, 'kt')} · Pressure: ${measure(storm.pressureHpa, 'hPa')}`,
+    },
     { id: 'geometry', text: geometryText(storm), muted: true },
   ];
 }
 
 function geometryText(storm: StormRecord): string {
   if (hasCurrentGeometry(storm)) return 'Track and cone match this advisory';
-  return storm.geometryStatus === 'pending' ? `Track/cone awaiting advisory ${storm.advisoryNumber}` : 'Track/cone unavailable';
+  return storm.geometryStatus === 'pending'
+    ? `Track/cone awaiting advisory ${storm.advisoryNumber}`
+    : 'Track/cone unavailable';
 }

@@ -83,7 +83,12 @@ export function createCycloneLayer({ feed, overlay, render, clicks, openLink = o
 
     enable(viewer) {
       disable();
-      const drawing = createCycloneRendering({ viewer, overlay, render, onActivate: (stormId) => setParams({ stormId }) });
+      const drawing = createCycloneRendering({
+        viewer,
+        overlay,
+        render,
+        onActivate: (stormId) => setParams({ stormId }),
+      });
       const stopClicks = clicks.listenForGlobeClicks(viewer, {
         layerId: CYCLONE_LAYER_ID,
         owns: drawing.ownsPickId,
@@ -120,6 +125,22 @@ export function createCycloneLayer({ feed, overlay, render, clicks, openLink = o
   } satisfies DataLayer & { getDiagnostics: unknown };
 }
 
-function toAnalystRecord({ name, classification, basin, position, windKt, pressureHpa }: StormRecord): AnalystRecord<'weather-cyclones'> {
-  return { id: name, name, classification, basin, lat: position.latitude, lon: position.longitude, windKt, pressureHpa };
+function toAnalystRecord({
+  name,
+  classification,
+  basin,
+  position,
+  windKt,
+  pressureHpa,
+}: StormRecord): AnalystRecord<'weather-cyclones'> {
+  return {
+    id: name,
+    name,
+    classification,
+    basin,
+    lat: position.latitude,
+    lon: position.longitude,
+    windKt,
+    pressureHpa,
+  };
 }

@@ -51,13 +51,21 @@ export function createCycloneRendering({ viewer, overlay, render, onActivate }: 
         drawn = storms.map(drawStorm);
         entities.removeAll();
         for (const { centre, forecasts, shapes } of drawn) {
-          for (const entity of [centre.entity, ...forecasts.map(({ entity }) => entity), ...shapes]) entities.add(entity);
+          for (const entity of [centre.entity, ...forecasts.map(({ entity }) => entity), ...shapes])
+            entities.add(entity);
         }
       }
       for (const { storm, centre } of drawn) centre.entity.point = centrePoint(storm.id === selectedId);
-      const cards = buildStormCardEntries(drawn, selectedId).map((card) => ({ ...card, activate: () => onActivate(stormIdFromEntryId(card.id)) }));
+      const cards = buildStormCardEntries(drawn, selectedId).map((card) => ({
+        ...card,
+        activate: () => onActivate(stormIdFromEntryId(card.id)),
+      }));
       const collisionCapacity = Math.min(STORM_OVERLAY_COHORT_LIMIT, cards.filter((card) => !card.protected).length);
-      overlay.setEntries(CYCLONE_LAYER_ID, cards, { cohortLimit: STORM_OVERLAY_COHORT_LIMIT, collisionCapacity, moving: false });
+      overlay.setEntries(CYCLONE_LAYER_ID, cards, {
+        cohortLimit: STORM_OVERLAY_COHORT_LIMIT,
+        collisionCapacity,
+        moving: false,
+      });
     },
     ownsPickId: (id: string) => entities.getById(id) !== undefined,
     getFocusSphere: (id: string | null) => drawn.find(({ storm }) => storm.id === id)?.sphere ?? null,

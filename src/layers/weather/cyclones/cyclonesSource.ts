@@ -1,4 +1,8 @@
-import { CYCLONE_SNAPSHOT_MAX_BYTES, type CycloneSnapshot, parseCycloneSnapshot } from '../../../../contract/cyclones.ts';
+import {
+  CYCLONE_SNAPSHOT_MAX_BYTES,
+  type CycloneSnapshot,
+  parseCycloneSnapshot,
+} from '../../../../contract/cyclones.ts';
 import { outsideAddress } from '../../../app/clientEnvironment.ts';
 import { readBoundedJson } from '../../../app/sources/boundedReaders.ts';
 import { fetchWeather, type WeatherSourceOptions } from '../weatherRequests.ts';
@@ -11,8 +15,14 @@ export interface CyclonesSource {
 export function createCyclonesSource({ fetchImpl, timeoutMs = 15_000 }: WeatherSourceOptions = {}): CyclonesSource {
   return {
     getSnapshot: ({ signal } = {}) =>
-      fetchWeather('/api/cyclones', { label: 'Cyclone', cache: 'no-store', signal, timeoutMs, fetchImpl }, async (response, signal) =>
-        parseCycloneSnapshot(await readBoundedJson(response, CYCLONE_SNAPSHOT_MAX_BYTES, signal), outsideAddress('hurricaneSite')),
+      fetchWeather(
+        '/api/cyclones',
+        { label: 'Cyclone', cache: 'no-store', signal, timeoutMs, fetchImpl },
+        async (response, signal) =>
+          parseCycloneSnapshot(
+            await readBoundedJson(response, CYCLONE_SNAPSHOT_MAX_BYTES, signal),
+            outsideAddress('hurricaneSite'),
+          ),
       ),
   };
 }

@@ -1,4 +1,13 @@
-import { BoundingSphere, Cartesian3, ClassificationType, Color, Entity, HeightReference, PointGraphics, PolygonHierarchy } from '@cesium/engine';
+import {
+  BoundingSphere,
+  Cartesian3,
+  ClassificationType,
+  Color,
+  Entity,
+  HeightReference,
+  PointGraphics,
+  PolygonHierarchy,
+} from '@cesium/engine';
 import { hasCurrentGeometry, type StormPosition, type StormRecord } from '../../../../contract/cyclones.ts';
 import type { LonLat } from '../../../../contract/geo.ts';
 import { tacticalCard } from '../../../overlay/world/tacticalCard.ts';
@@ -33,17 +42,25 @@ export function drawStorm(storm: StormRecord): DrawnStorm {
   const id = `cyclone:${storm.id}`;
   const { track, cone, forecastPoints = [] } = hasCurrentGeometry(storm) ? storm : ({} as Partial<StormRecord>);
   const lines = (track?.type === 'LineString' ? [track.coordinates] : (track?.coordinates ?? [])).map(toPositions);
-  const polygons = (cone?.type === 'Polygon' ? [cone.coordinates] : (cone?.coordinates ?? [])).map((rings) => rings.map(toPositions));
+  const polygons = (cone?.type === 'Polygon' ? [cone.coordinates] : (cone?.coordinates ?? [])).map((rings) =>
+    rings.map(toPositions),
+  );
   const centre = marker(`${id}:center`, storm.position, centrePoint(false));
   centre.entity.name = storm.name;
   const forecasts = forecastPoints.flatMap(({ position, tauHours }, index) =>
-    tauHours > 0 ? { ...marker(`${id}:forecast:${index}`, position, point(STORM_POINT_SIZES.forecast, Color.WHITE, 1)), tauHours } : [],
+    tauHours > 0
+      ? { ...marker(`${id}:forecast:${index}`, position, point(STORM_POINT_SIZES.forecast, Color.WHITE, 1)), tauHours }
+      : [],
   );
   const shapes = [
     ...lines.map((positions, index) => groundLine(`${id}:track:${index}`, positions, 2.5, accent())),
     ...polygons.flatMap((rings, index) => coneEntities(`${id}:cone:${index}`, rings)),
   ];
-  const sphere = BoundingSphere.fromPoints([...[centre, ...forecasts].map(({ position }) => position), ...lines.flat(), ...polygons.flat(2)]);
+  const sphere = BoundingSphere.fromPoints([
+    ...[centre, ...forecasts].map(({ position }) => position),
+    ...lines.flat(),
+    ...polygons.flat(2),
+  ]);
   sphere.radius = Math.max(sphere.radius, MIN_FOCUS_RADIUS_M);
   return { storm, centre, forecasts, shapes, sphere };
 }
@@ -109,11 +126,17 @@ function point(pixelSize: number, color: Color, outlineWidth: number): PointGrap
 }
 
 function groundLine(id: string, positions: Cartesian3[], width: number, material: Color): Entity {
-  return new Entity({ id, polyline: { positions, width, material, clampToGround: true, classificationType: ClassificationType.BOTH } });
+  return new Entity({
+    id,
+    polyline: { positions, width, material, clampToGround: true, classificationType: ClassificationType.BOTH },
+  });
 }
 
 function coneEntities(id: string, rings: Cartesian3[][]): Entity[] {
-  const hierarchy = new PolygonHierarchy(rings[0], rings.slice(1).map((hole) => new PolygonHierarchy(hole)));
+  const hierarchy = new PolygonHierarchy(
+    rings[0],
+    rings.slice(1).map((hole) => new PolygonHierarchy(hole)),
+  );
   return [
     new Entity({ id, polygon: { hierarchy, material: accent(0.16), classificationType: ClassificationType.BOTH } }),
     ...rings.map((ring, index) => groundLine(`${id}:outline:${index}`, ring, 1, accent(0.55))),

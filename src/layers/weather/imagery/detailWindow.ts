@@ -8,7 +8,11 @@ const MIN_WIDTH_DEG = 6;
  * The box for which a sharper image is worth loading: twice as wide as the view, on a grid of half degrees. While the
  * view moves only a little, `previous` itself is returned.
  */
-export function chooseDetailWindow(view: WeatherBounds | null, extent: WeatherBounds, previous: WeatherBounds | null): WeatherBounds | null {
+export function chooseDetailWindow(
+  view: WeatherBounds | null,
+  extent: WeatherBounds,
+  previous: WeatherBounds | null,
+): WeatherBounds | null {
   if (!view) return null;
   const crosses = view.east < view.west;
   const viewWidth = view.east - view.west + (crosses ? 360 : 0);
@@ -18,12 +22,17 @@ export function chooseDetailWindow(view: WeatherBounds | null, extent: WeatherBo
 
   if (previous) {
     const [width, height] = [previous.east - previous.west, previous.north - previous.south];
-    const isNear = Math.abs(lon - previous.west - width / 2) <= width / 4 && Math.abs(lat - previous.south - height / 2) <= height / 4;
+    const isNear =
+      Math.abs(lon - previous.west - width / 2) <= width / 4 &&
+      Math.abs(lat - previous.south - height / 2) <= height / 4;
     if (isNear && Math.abs(wantedWidth - width) <= width / 2) return previous;
   }
 
   const [reachesWest, reachesEast] = [view.west < extent.east, view.east > extent.west];
-  const overlaps = (crosses ? reachesWest || reachesEast : reachesWest && reachesEast) && view.south < extent.north && view.north > extent.south;
+  const overlaps =
+    (crosses ? reachesWest || reachesEast : reachesWest && reachesEast) &&
+    view.south < extent.north &&
+    view.north > extent.south;
   const width = Math.ceil(wantedWidth - 1e-9);
   const height = width / 2;
   const [minWest, maxWest] = [toGrid(extent.west, Math.ceil), toGrid(extent.east, Math.floor) - width];

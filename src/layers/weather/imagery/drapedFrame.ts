@@ -1,4 +1,10 @@
-import { ImageryLayer, type ImageryLayerCollection, type ImageryProvider, type Request, type TileProviderError } from '@cesium/engine';
+import {
+  ImageryLayer,
+  type ImageryLayerCollection,
+  type ImageryProvider,
+  type Request,
+  type TileProviderError,
+} from '@cesium/engine';
 import { governorRequestRender } from '../../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
@@ -62,7 +68,8 @@ export class DrapedFrame {
     const loading = new Promise<void>((resolve, reject) => {
       const afterRender = () => {
         if (this.#hasFailed) return reject(new Error('A weather tile failed'));
-        const hasPaused = this.loaded > 0 && this.deferred.size === 0 && performance.now() - this.#lastActivity >= QUIET_MS;
+        const hasPaused =
+          this.loaded > 0 && this.deferred.size === 0 && performance.now() - this.#lastActivity >= QUIET_MS;
         quietRenders = this.pending === 0 && (scene.globe.tilesLoaded || hasPaused) ? quietRenders + 1 : 0;
         if (quietRenders === 2) resolve();
         else if (this.pending === 0) governorRequestRender('weather tiles');

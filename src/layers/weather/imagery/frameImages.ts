@@ -29,8 +29,10 @@ export async function fetchWeatherFrameImage(
   time: string,
   { signal, mode, size, bbox, maxBytes, fetchImpl }: FrameImageOptions,
 ): Promise<FrameImage> {
-  const bytes = await fetchWeather(weatherImageUrl(product, time, size, bbox), { label: 'Weather', signal, fetchImpl }, (response) =>
-    readBoundedBody(response, maxBytes, signal),
+  const bytes = await fetchWeather(
+    weatherImageUrl(product, time, size, bbox),
+    { label: 'Weather', signal, fetchImpl },
+    (response) => readBoundedBody(response, maxBytes, signal),
   );
   const startedAt = performance.now();
   const image = await createImageBitmap(new Blob([bytes], { type: 'image/png' }));
@@ -45,7 +47,11 @@ export async function fetchWeatherFrameImage(
 }
 
 /** Draws the image on a new canvas, filtered as the mode says. */
-export function applyCloudFilter(image: CanvasImageSource & ImageSize, mode: InfraredMode, { flipY = false } = {}): HTMLCanvasElement {
+export function applyCloudFilter(
+  image: CanvasImageSource & ImageSize,
+  mode: InfraredMode,
+  { flipY = false } = {},
+): HTMLCanvasElement {
   const { width, height } = image;
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
   const context = canvas.getContext('2d', { willReadFrequently: mode === 'filtered' })!;
@@ -66,5 +72,6 @@ const KEPT_ALPHA = Float64Array.from({ length: 256 }, (_, brightest) => {
 
 /** Keeps bright, cold cloud tops and fades the rest, in place: a frame has 32 MiB. */
 export function cloudBrightnessFilter(pixels: Uint8ClampedArray): void {
-  for (let i = 0; i < pixels.length; i += 4) pixels[i + 3]! *= KEPT_ALPHA[Math.max(pixels[i]!, pixels[i + 1]!, pixels[i + 2]!)]!;
+  for (let i = 0; i < pixels.length; i += 4)
+    pixels[i + 3]! *= KEPT_ALPHA[Math.max(pixels[i]!, pixels[i + 1]!, pixels[i + 2]!)]!;
 }

@@ -1,5 +1,17 @@
-import { Credit, Event, GeographicTilingScheme, type ImageryProvider, Rectangle, UrlTemplateImageryProvider } from '@cesium/engine';
-import { MAX_WEATHER_LEVEL, type WeatherBounds, type WeatherManifest, type WeatherProductName } from '../../../../contract/weather.ts';
+import {
+  Credit,
+  Event,
+  GeographicTilingScheme,
+  type ImageryProvider,
+  Rectangle,
+  UrlTemplateImageryProvider,
+} from '@cesium/engine';
+import {
+  MAX_WEATHER_LEVEL,
+  type WeatherBounds,
+  type WeatherManifest,
+  type WeatherProductName,
+} from '../../../../contract/weather.ts';
 import { weatherTileUrlTemplate } from './weatherSource.ts';
 
 export const TILE_SIZE = 256;
@@ -30,7 +42,10 @@ export function createTileProvider({ product, bounds }: WeatherManifest, time: s
 }
 
 /** Cuts tiles from one picture that is at hand. */
-export function createMosaicImageryProvider({ product, bounds }: WeatherManifest, texture: HTMLCanvasElement): ImageryProvider {
+export function createMosaicImageryProvider(
+  { product, bounds }: WeatherManifest,
+  texture: HTMLCanvasElement,
+): ImageryProvider {
   const rectangle = toRectangle(bounds);
   const tilingScheme = new GeographicTilingScheme({ rectangle });
   const provider: Partial<ImageryProvider> = {

@@ -1,16 +1,30 @@
-import { overlapOf, WEATHER_IMAGE_SIZES, type WeatherBounds, type WeatherManifest, weatherTileBounds } from '../../../../contract/weather.ts';
+import {
+  overlapOf,
+  WEATHER_IMAGE_SIZES,
+  type WeatherBounds,
+  type WeatherManifest,
+  weatherTileBounds,
+} from '../../../../contract/weather.ts';
 import { imageryHostError } from '../../../app/mapStacks/imageryHost.ts';
 import { governorRequestRender } from '../../../app/renderGovernor.ts';
 import { readBoundedBody } from '../../../app/sources/boundedReaders.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
-import { assignChanged } from '../../../lib/reconcile.ts';
 import { RecentMap } from '../../../lib/recentMap.ts';
+import { assignChanged } from '../../../lib/reconcile.ts';
 import { fetchWeather } from '../weatherRequests.ts';
 import { viewBounds } from '../weatherView.ts';
 import { DrapedFrame } from './drapedFrame.ts';
 import { fetchWeatherFrameImage, type InfraredMode } from './frameImages.ts';
 import { createMosaicImageryProvider, createTileProvider, TILE_SIZE } from './frameProviders.ts';
-import { DEFAULT_ALPHA, type FrameId, FrameLoader, isSameFrame, Prefetcher, type RendererOptions, type WeatherRenderer } from './weatherRenderer.ts';
+import {
+  DEFAULT_ALPHA,
+  type FrameId,
+  FrameLoader,
+  isSameFrame,
+  Prefetcher,
+  type RendererOptions,
+  type WeatherRenderer,
+} from './weatherRenderer.ts';
 import { weatherTileUrlTemplate } from './weatherSource.ts';
 
 const MAX_MOSAICS = 6;
@@ -105,7 +119,9 @@ export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRen
   }
 
   function prefetchTile(url: string, signal: AbortSignal) {
-    return fetchWeather(url, { label: 'Weather', signal, fetchImpl }, (response) => readBoundedBody(response, MAX_TILE_BYTES, signal));
+    return fetchWeather(url, { label: 'Weather', signal, fetchImpl }, (response) =>
+      readBoundedBody(response, MAX_TILE_BYTES, signal),
+    );
   }
 
   return {
@@ -120,9 +136,13 @@ export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRen
     },
     async prefetch(snapshot, time, { infrared = 'filtered' } = {}) {
       if (hidden || loader.frame || getHost().kind === 'none' || !snapshot.times.includes(time)) return false;
-      if (snapshot.product === 'clouds') return prefetcher.fetch(`${time}|${infrared}`, (signal) => loadMosaic(time, infrared, signal));
+      if (snapshot.product === 'clouds')
+        return prefetcher.fetch(`${time}|${infrared}`, (signal) => loadMosaic(time, infrared, signal));
       const urls = coarseTileUrls(snapshot, time, viewBounds(viewer));
-      return urls.length > 0 && prefetcher.fetch(urls.join('|'), (signal) => Promise.all(urls.map((url) => prefetchTile(url, signal))));
+      return (
+        urls.length > 0 &&
+        prefetcher.fetch(urls.join('|'), (signal) => Promise.all(urls.map((url) => prefetchTile(url, signal))))
+      );
     },
     cancelPrefetch: () => prefetcher.cancel(),
     rehome,
@@ -162,7 +182,13 @@ export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRen
 
 /** The tiles of levels 0 and 1 that are in view. Asking for them makes the server fetch the whole frame. */
 function coarseTileUrls({ product, bounds }: WeatherManifest, time: string, view: WeatherBounds | null): string[] {
-  const sides = view && view.west > view.east ? [{ ...view, east: 180 }, { ...view, west: -180 }] : [view ?? bounds];
+  const sides =
+    view && view.west > view.east
+      ? [
+          { ...view, east: 180 },
+          { ...view, west: -180 },
+        ]
+      : [view ?? bounds];
   const areas = sides.flatMap((side) => overlapOf(side, bounds) ?? []);
   const template = weatherTileUrlTemplate(product, time, { size: TILE_SIZE });
   const urls: string[] = [];

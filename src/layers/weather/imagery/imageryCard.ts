@@ -1,7 +1,14 @@
 import type { LatLon } from '../../../../contract/geo.ts';
 import type { WeatherManifest, WeatherProductName } from '../../../../contract/weather.ts';
 import type { OptionChip } from '../../../data/rowControls.ts';
-import { describeFrame, formatFrameAge, formatWeatherTime, joinTexts, noFrameText, type WeatherRowControls } from '../weatherCard.ts';
+import {
+  describeFrame,
+  formatFrameAge,
+  formatWeatherTime,
+  joinTexts,
+  noFrameText,
+  type WeatherRowControls,
+} from '../weatherCard.ts';
 import { type InfraredMode, isCloudProduct } from './frameImages.ts';
 import { PRODUCT_TRAITS } from './productTexts.ts';
 
@@ -35,7 +42,12 @@ export function imageryRowControls(state: ImageryState): WeatherRowControls {
   const noFrame = state.hasNoFrame && noFrameText(maxGapMinutes, formatWeatherTime(target));
   const isOutside = isOutsideCoverage(state);
   const settings = settingsOf(state);
-  const coverageChip = { id: 'coverage', label: traits.coverageAction, params: { focus: true }, disabled: !manifest || !state.canFly };
+  const coverageChip = {
+    id: 'coverage',
+    label: traits.coverageAction,
+    params: { focus: true },
+    disabled: !manifest || !state.canFly,
+  };
   const statuses = [
     noFrame,
     hostError,
@@ -63,7 +75,9 @@ export function imageryRowControls(state: ImageryState): WeatherRowControls {
       coverage: traits.coverage,
       shownTime,
       maxGapMinutes,
-      detail: shownTime ? `${target ? 'History' : 'Observed'} · ${describeFrame(shownTime, target, nowMs)}` : withoutFrame,
+      detail: shownTime
+        ? `${target ? 'History' : 'Observed'} · ${describeFrame(shownTime, target, nowMs)}`
+        : withoutFrame,
       status: statuses.find(Boolean) || null,
       units: traits.units,
       settings,
@@ -77,7 +91,12 @@ export function imageryRowControls(state: ImageryState): WeatherRowControls {
 }
 
 function settingsOf(params: ImageryParams) {
-  const chip = <Name extends keyof ImageryParams>(name: Name, value: ImageryParams[Name], label: string, title: string): OptionChip => ({
+  const chip = <Name extends keyof ImageryParams>(
+    name: Name,
+    value: ImageryParams[Name],
+    label: string,
+    title: string,
+  ): OptionChip => ({
     id: name === 'opacity' ? `opacity-${value}` : value,
     label,
     title,
@@ -96,7 +115,12 @@ function settingsOf(params: ImageryParams) {
     chip('product', 'clouds', 'Global', 'Hourly global mosaic; usually 2–3 hours delayed'),
   ];
   const images = [
-    chip('infrared', 'filtered', 'Clouds only', 'Dim everything but the bright, cold cloud tops; a brightness filter, not a cloud mask'),
+    chip(
+      'infrared',
+      'filtered',
+      'Clouds only',
+      'Dim everything but the bright, cold cloud tops; a brightness filter, not a cloud mask',
+    ),
     chip('infrared', 'full', 'Full', 'The complete infrared image at the chosen opacity'),
   ];
   return [{ id: 'region', label: 'REGION', chips: regions }, { id: 'image', label: 'IMAGE', chips: images }, opacity];

@@ -1,4 +1,9 @@
-import { type ImageSize, WEATHER_DETAIL_SIZE, WEATHER_IMAGE_SIZES, type WeatherBounds } from '../../../../contract/weather.ts';
+import {
+  type ImageSize,
+  WEATHER_DETAIL_SIZE,
+  WEATHER_IMAGE_SIZES,
+  type WeatherBounds,
+} from '../../../../contract/weather.ts';
 import { maxTextureSize } from '../../../engine/textureLimits.ts';
 import { fetchWeatherFrameImage, isCloudProduct } from './frameImages.ts';
 import type { FrameId } from './weatherRenderer.ts';
@@ -8,7 +13,12 @@ const MAX_IMAGE_BYTES = 16 * 1024 ** 2;
 const CACHE_BYTES = 128 * 1024 ** 2;
 
 export function imageKey({ snapshot, time, infrared }: FrameId, box?: WeatherBounds | null): string {
-  return [snapshot.product, time, isCloudProduct(snapshot.product) ? infrared : 'none', boundsKey(box ?? snapshot.bounds)].join('|');
+  return [
+    snapshot.product,
+    time,
+    isCloudProduct(snapshot.product) ? infrared : 'none',
+    boundsKey(box ?? snapshot.bounds),
+  ].join('|');
 }
 
 /** Halved until the graphics card can take it, but no narrower than the server offers. */

@@ -6,7 +6,16 @@ import { viewBounds } from '../weatherView.ts';
 import { chooseDetailWindow, windowWithin } from './detailWindow.ts';
 import { toRectangle } from './frameProviders.ts';
 import { createShellImages, fitTextureSize, imageKey } from './shellImages.ts';
-import { BackgroundJob, DEFAULT_ALPHA, type FrameId, FrameLoader, isSameFrame, Prefetcher, type RendererOptions, type WeatherRenderer } from './weatherRenderer.ts';
+import {
+  BackgroundJob,
+  DEFAULT_ALPHA,
+  type FrameId,
+  FrameLoader,
+  isSameFrame,
+  Prefetcher,
+  type RendererOptions,
+  type WeatherRenderer,
+} from './weatherRenderer.ts';
 import { boundsKey } from './weatherSource.ts';
 
 /** Shows frames on a shell above 3D tiles: the whole frame, and a sharper window where the camera looks. */
@@ -26,7 +35,8 @@ export function createShellWeatherRenderer(options: RendererOptions): WeatherRen
 
   const isOff = () => hidden || getHost().kind === 'none';
   const fitsSurface = ({ snapshot }: FrameId) =>
-    shown?.frame.snapshot.product === snapshot.product && boundsKey(shown.frame.snapshot.bounds) === boundsKey(snapshot.bounds);
+    shown?.frame.snapshot.product === snapshot.product &&
+    boundsKey(shown.frame.snapshot.bounds) === boundsKey(snapshot.bounds);
 
   async function prepare(frame: FrameId, signal: AbortSignal): Promise<() => void> {
     const image = await images.load(frame, null, signal);
@@ -50,7 +60,8 @@ export function createShellWeatherRenderer(options: RendererOptions): WeatherRen
 
   function commit(frame: FrameId, surface: ShellSurface): void {
     // Old detail may bridge one change of frame, but not two.
-    const isOutdated = shown && detail && detail.key !== imageKey(shown.frame, box) && detail.key !== imageKey(frame, box);
+    const isOutdated =
+      shown && detail && detail.key !== imageKey(shown.frame, box) && detail.key !== imageKey(frame, box);
     if (isOutdated) dropDetail();
     if (shown?.surface !== surface) {
       shown?.surface.destroy();
@@ -112,9 +123,17 @@ export function createShellWeatherRenderer(options: RendererOptions): WeatherRen
     },
     async prefetch(snapshot, time, { infrared = 'filtered' } = {}) {
       const frame = { snapshot, time, infrared };
-      if (isOff() || loader.frame || shown?.frame.snapshot.product !== snapshot.product || !snapshot.times.includes(time)) return false;
+      if (
+        isOff() ||
+        loader.frame ||
+        shown?.frame.snapshot.product !== snapshot.product ||
+        !snapshot.times.includes(time)
+      )
+        return false;
       const boxes = box && fitsSurface(frame) ? [box, null] : [null];
-      return prefetcher.fetch(imageKey(frame, boxes[0]), (signal) => Promise.all(boxes.map((box) => images.load(frame, box, signal))));
+      return prefetcher.fetch(imageKey(frame, boxes[0]), (signal) =>
+        Promise.all(boxes.map((box) => images.load(frame, box, signal))),
+      );
     },
     cancelPrefetch: () => prefetcher.cancel(),
     rehome,
@@ -133,7 +152,15 @@ export function createShellWeatherRenderer(options: RendererOptions): WeatherRen
       images.clear();
       stopFollowingCamera?.();
       shown?.surface.destroy();
-      [shown, box, detail, stopFollowingCamera, hidden, loader.error, loader.loadMs] = [null, null, null, null, false, null, null];
+      [shown, box, detail, stopFollowingCamera, hidden, loader.error, loader.loadMs] = [
+        null,
+        null,
+        null,
+        null,
+        false,
+        null,
+        null,
+      ];
     },
     getDiagnostics() {
       const product = shown?.frame.snapshot.product ?? null;

@@ -93,7 +93,11 @@ export function createWeatherImageryLayer({
       renderer.setHidden(false);
       prefetchAfter(time);
     }
-    frameError = isShown ? null : isShown === false ? 'Frame unavailable; previous observation retained' : 'Weather imagery unavailable';
+    frameError = isShown
+      ? null
+      : isShown === false
+        ? 'Frame unavailable; previous observation retained'
+        : 'Weather imagery unavailable';
     links.notify();
     if (isLatest()) void clock.refresh();
     return isShown === true;
@@ -169,7 +173,9 @@ export function createWeatherImageryLayer({
   }
 
   function flyToCoverage(viewer: GlobeViewer, { bounds }: WeatherManifest): void {
-    links.fly((duration) => viewer.camera.flyTo({ destination: toRectangle(traits().coveredArea ?? bounds), duration }));
+    links.fly((duration) =>
+      viewer.camera.flyTo({ destination: toRectangle(traits().coveredArea ?? bounds), duration }),
+    );
   }
 
   return {
@@ -257,7 +263,13 @@ export function createWeatherImageryLayer({
     getDiagnostics() {
       const { mode, target, playing } = clock.getState();
       const historyFrames = manifest?.times.length ?? 0;
-      return { ...on?.renderer.getDiagnostics(), playing, followLatest: !target, clock: { mode, target, playing }, historyFrames };
+      return {
+        ...on?.renderer.getDiagnostics(),
+        playing,
+        followLatest: !target,
+        clock: { mode, target, playing },
+        historyFrames,
+      };
     },
   } satisfies DataLayer & { getDiagnostics: unknown };
 }

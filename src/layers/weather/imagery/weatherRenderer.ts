@@ -61,7 +61,8 @@ export const DEFAULT_ALPHA = 0.7;
 export const FRAME_TIMEOUT_MS = 25_000;
 
 export function isSameFrame(a: FrameId | null | undefined, b: FrameId): boolean {
-  const key = ({ snapshot, time, infrared }: FrameId) => [snapshot.product, boundsKey(snapshot.bounds), time, infrared].join();
+  const key = ({ snapshot, time, infrared }: FrameId) =>
+    [snapshot.product, boundsKey(snapshot.bounds), time, infrared].join();
   return a ? key(a) === key(b) : false;
 }
 
@@ -93,7 +94,11 @@ export class FrameLoader {
    * `prepare` gets the frame ready unseen and returns the step that shows it. Its signal is aborted if the frame is
    * never to be shown, and only then: that is where it takes back what it made.
    */
-  load(frame: FrameId, signal: AbortSignal | null | undefined, prepare: (signal: AbortSignal) => Promise<() => void>): Promise<boolean> {
+  load(
+    frame: FrameId,
+    signal: AbortSignal | null | undefined,
+    prepare: (signal: AbortSignal) => Promise<() => void>,
+  ): Promise<boolean> {
     this.abandon();
     this.error = null;
     const abandon = new AbortController();
@@ -111,7 +116,9 @@ export class FrameLoader {
   async #run(abandon: AbortController, prepare: (signal: AbortSignal) => Promise<() => void>): Promise<boolean> {
     const startedAt = performance.now();
     const timeout = AbortSignal.timeout(this.#options.timeoutMs ?? FRAME_TIMEOUT_MS);
-    const show = await raceWithAbort(prepare(abandon.signal), AbortSignal.any([abandon.signal, timeout])).catch(() => null);
+    const show = await raceWithAbort(prepare(abandon.signal), AbortSignal.any([abandon.signal, timeout])).catch(
+      () => null,
+    );
     if (abandon.signal.aborted) return false;
     this.#loading = null;
     if (show) this.loadMs = performance.now() - startedAt;
@@ -147,7 +154,10 @@ export class BackgroundJob {
     const job = { key, abort: new AbortController() };
     this.#running = job;
     const signal = AbortSignal.any([job.abort.signal, AbortSignal.timeout(this.#timeoutMs)]);
-    const hasSucceeded = await work(signal).then(() => true, () => false);
+    const hasSucceeded = await work(signal).then(
+      () => true,
+      () => false,
+    );
     if (this.#running !== job) return null;
     this.cancel();
     return hasSucceeded;

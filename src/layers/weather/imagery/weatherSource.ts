@@ -63,17 +63,26 @@ const Frames = v.pipe(
   v.check(({ times, latest }) => latest === times.at(-1) && times.every((time, i) => time > (times[i - 1] ?? ''))),
 );
 
-export function validateWeatherManifest(value: unknown, product: WeatherProductName): WeatherManifest | UnavailableWeather {
+export function validateWeatherManifest(
+  value: unknown,
+  product: WeatherProductName,
+): WeatherManifest | UnavailableWeather {
   const isValid = v.is(Head, value) && value.product === product && (value.unavailable === true || v.is(Frames, value));
   if (!isValid) throw new Error('Malformed weather manifest');
   return value as WeatherManifest | UnavailableWeather;
 }
 
-export function weatherImageUrl(product: WeatherProductName, time: string, size?: ImageSize, bbox?: WeatherBounds | null): string {
+export function weatherImageUrl(
+  product: WeatherProductName,
+  time: string,
+  size?: ImageSize,
+  bbox?: WeatherBounds | null,
+): string {
   let url = `/api/weather/image?${frameQuery(product, time)}`;
   if (bbox) {
     const { west, south, east, north } = bbox;
-    if (!(Number.isFinite(west + south + east + north) && west < east && south < north)) throw new Error('Invalid weather window');
+    if (!(Number.isFinite(west + south + east + north) && west < east && south < north))
+      throw new Error('Invalid weather window');
     url += `&bbox=${boundsKey(bbox)}`;
   }
   const full = bbox ? WEATHER_DETAIL_SIZE : WEATHER_IMAGE_SIZES[product];
@@ -81,7 +90,11 @@ export function weatherImageUrl(product: WeatherProductName, time: string, size?
   return size && size.width < full.width ? `${url}&size=${size.width}x${size.height}` : url;
 }
 
-export function weatherTileUrlTemplate(product: WeatherProductName, time: string, { size }: { size?: number } = {}): string {
+export function weatherTileUrlTemplate(
+  product: WeatherProductName,
+  time: string,
+  { size }: { size?: number } = {},
+): string {
   const url = `/api/weather/tile?${frameQuery(product, time)}&z={z}&x={x}&y={y}`;
   if (size === undefined) return url;
   if (!WEATHER_TILE_SIZES.includes(size)) throw new Error('Invalid weather tile size');

@@ -32,7 +32,12 @@ export function createStreamlineAppearance(): PolylineMaterialAppearance {
   if (!MAIN.test(source) || !ALONG.test(source)) throw new Error('Wind polyline shader entry unavailable');
   const uniforms = { phaseTime: 0, ghostAlpha: 0, heightFade: 0 };
   return new PolylineMaterialAppearance({
-    material: new Material({ fabric: { type: 'ZlmWindStreamline', uniforms, source: PULSE_SHADER }, translucent: true }),
-    vertexShaderSource: source.replace(MAIN, MAIN_WITH_FACING).replace(ALONG, 'v_st.s = st.s * 0.999 + czm_batchTable_windSeed(batchId);'),
+    material: new Material({
+      fabric: { type: 'ZlmWindStreamline', uniforms, source: PULSE_SHADER },
+      translucent: true,
+    }),
+    vertexShaderSource: source
+      .replace(MAIN, MAIN_WITH_FACING)
+      .replace(ALONG, 'v_st.s = st.s * 0.999 + czm_batchTable_windSeed(batchId);'),
   });
 }

@@ -22,7 +22,10 @@ export interface Streamline {
 }
 
 /** Follows the wind both ways from seeds on a spiral that covers the globe evenly. */
-export function traceStreamlines(field: WindField, { count = STREAMLINE_COUNT, steps = STREAMLINE_STEPS, stepSeconds = 1800 } = {}): Streamline[] {
+export function traceStreamlines(
+  field: WindField,
+  { count = STREAMLINE_COUNT, steps = STREAMLINE_STEPS, stepSeconds = 1800 } = {},
+): Streamline[] {
   if (field.nx < 2 || field.ny < 2) return [];
   const wind = { u: 0, v: 0 };
   const follow = (from: LonLat, seconds: number, points: LonLat[]) => {
@@ -67,7 +70,10 @@ export function streamlineStep(field: WindField, point: LonLat, seconds: number,
 }
 
 /** By the cell of each path's middle point. */
-export function groupStreamlinesByCell(paths: readonly Streamline[], sizeDeg = 30): { id: number; paths: Streamline[] }[] {
+export function groupStreamlinesByCell(
+  paths: readonly Streamline[],
+  sizeDeg = 30,
+): { id: number; paths: Streamline[] }[] {
   if (!(sizeDeg > 0 && sizeDeg <= 180)) throw new RangeError('Wind cell size must be between 0 and 180 degrees');
   const cells = new Map<number, Streamline[]>();
   for (const path of paths) {

@@ -1,7 +1,19 @@
 import type { WindModel } from '../../../../contract/wind.ts';
 import type { LegendEntry, OptionChip } from '../../../data/rowControls.ts';
-import { type CardResult, formatWeatherTime, joinTexts, type WeatherRowControls, type WeatherSummary } from '../weatherCard.ts';
-import { WIND_SPEED_UNITS, type WindFieldKind, type WindOverlay, type WindSnapshot, type WindSpeedUnits } from './windField.ts';
+import {
+  type CardResult,
+  formatWeatherTime,
+  joinTexts,
+  type WeatherRowControls,
+  type WeatherSummary,
+} from '../weatherCard.ts';
+import {
+  WIND_SPEED_UNITS,
+  type WindFieldKind,
+  type WindOverlay,
+  type WindSnapshot,
+  type WindSpeedUnits,
+} from './windField.ts';
 import { WIND_FIELD_PALETTES } from './windPalettes.ts';
 import { FIELD_LABELS, type WindReading } from './windReading.ts';
 
@@ -40,7 +52,10 @@ export function windRowControls(state: WindState): WeatherRowControls & { summar
   const units = kind === 'speed' ? state.units : WIND_FIELD_PALETTES[kind].units;
   const forecast = `${state.model === 'ifs' ? 'ECMWF IFS' : 'GFS'} forecast`;
   const valid = formatForecastTime(snapshot?.cycle.validIso);
-  const settings = settingsOf(state, (hasColors && kind === 'speed') || state.isOnCanvas || reading?.speed !== undefined);
+  const settings = settingsOf(
+    state,
+    (hasColors && kind === 'speed') || state.isOnCanvas || reading?.speed !== undefined,
+  );
   const read = {
     id: 'read-wind',
     label: 'Read wind at map center',
@@ -97,7 +112,10 @@ function settingsOf(state: WindState, hasSpeeds: boolean): WeatherSummary['setti
     active: state[name] === value,
     params: { [name]: value },
   });
-  const models = [chip('model', 'gfs', 'GFS', 'NOAA GFS surface forecast'), chip('model', 'ifs', 'ECMWF', 'ECMWF IFS surface forecast')];
+  const models = [
+    chip('model', 'gfs', 'GFS', 'NOAA GFS surface forecast'),
+    chip('model', 'ifs', 'ECMWF', 'ECMWF IFS surface forecast'),
+  ];
   const fields = [
     chip('overlay', 'none', 'None', 'Wind trails with no field shading'),
     chip('overlay', 'speed', 'Speed', 'How hard the surface wind is blowing'),
@@ -130,13 +148,20 @@ function legendOf(kind: WindFieldKind, factor: number): LegendEntry[] {
   }));
 }
 
-function readingCard({ coordinates, wind, scalarLabel, scalarValue, explanation }: WindReading, { model, snapshot }: WindState): CardResult {
+function readingCard(
+  { coordinates, wind, scalarLabel, scalarValue, explanation }: WindReading,
+  { model, snapshot }: WindState,
+): CardResult {
   return {
     id: 'reading',
     label: `WIND AT ${coordinates.replace(' · ', ' ')}`,
     lines: [
       { id: 'wind', text: wind },
-      { id: 'meta', text: `${model === 'ifs' ? 'ECMWF' : 'GFS'} · valid ${formatWeatherTime(snapshot?.cycle.validIso)}`, muted: true },
+      {
+        id: 'meta',
+        text: `${model === 'ifs' ? 'ECMWF' : 'GFS'} · valid ${formatWeatherTime(snapshot?.cycle.validIso)}`,
+        muted: true,
+      },
       ...(scalarValue ? [{ id: 'scalar', text: `${scalarLabel} · ${scalarValue}` }] : []),
       { id: 'explanation', text: explanation, muted: true },
     ],

@@ -38,7 +38,12 @@ export function sampleWindAt(field: WindField, lon: number, lat: number, out: Wi
 }
 
 /** Null when the snapshot has no field of that kind. */
-export function sampleWindScalar(snapshot: WindSnapshot, lon: number, lat: number, kind: WindFieldKind = snapshot.scalar?.kind ?? 'speed'): number | null {
+export function sampleWindScalar(
+  snapshot: WindSnapshot,
+  lon: number,
+  lat: number,
+  kind: WindFieldKind = snapshot.scalar?.kind ?? 'speed',
+): number | null {
   const { grid, u, v, scalar } = snapshot;
   if (!Number.isFinite(lon + lat)) return null;
   if (kind === 'speed') return windSpeed(blend(grid, u, lon, lat), blend(grid, v, lon, lat));
@@ -68,7 +73,8 @@ export function formatWindSpeed(speedMps: number, units?: string): string {
 
 /** Most refreshes bring the same forecast again, perhaps with another scalar. */
 export function isSameWindField(a: WindSnapshot | null, b: WindSnapshot): boolean {
-  const describe = ({ model, level, units, cycle, grid }: WindSnapshot) => JSON.stringify([model, level, units, cycle, grid]);
+  const describe = ({ model, level, units, cycle, grid }: WindSnapshot) =>
+    JSON.stringify([model, level, units, cycle, grid]);
   if (!a || describe(a) !== describe(b)) return false;
   return a.u.every((value, index) => value === b.u[index]) && a.v.every((value, index) => value === b.v[index]);
 }

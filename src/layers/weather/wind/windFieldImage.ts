@@ -19,7 +19,12 @@ export interface WindFieldImage {
 
 const IMAGE_FAILED = 'Globe field image unavailable';
 
-export function createWindFieldImage(viewer: GlobeViewer, host: ImageryHost, snapshot: WindSnapshot, kind: WindFieldKind): WindFieldImage {
+export function createWindFieldImage(
+  viewer: GlobeViewer,
+  host: ImageryHost,
+  snapshot: WindSnapshot,
+  kind: WindFieldKind,
+): WindFieldImage {
   if (host.kind === 'none') return missing(imageryHostError(host));
   const pixels = buildWindFieldImage(snapshot, kind);
   if (!pixels) return missing(`${kind} field unavailable`);
@@ -39,7 +44,11 @@ export function fieldFade(cameraHeightM: number): number {
 }
 
 function draped(collection: ImageryLayerCollection, canvas: HTMLCanvasElement, alpha: number): WindFieldImage {
-  const provider = new SingleTileImageryProvider({ url: canvas.toDataURL(), tileWidth: canvas.width, tileHeight: canvas.height });
+  const provider = new SingleTileImageryProvider({
+    url: canvas.toDataURL(),
+    tileWidth: canvas.width,
+    tileHeight: canvas.height,
+  });
   const layer = new ImageryLayer(provider, { alpha });
   orderImageryLayers(collection, layer, IMAGERY_PRIORITIES.wind);
   const image: WindFieldImage = {

@@ -119,7 +119,11 @@ export function createWindLayer({ feed, clock, createRendering = createWindRende
 
     enable(viewer) {
       disable();
-      const renderer = createRendering({ viewer, getHost: () => links.imageryHost(viewer), onStatusChange: links.notify });
+      const renderer = createRendering({
+        viewer,
+        getHost: () => links.imageryHost(viewer),
+        onStatusChange: links.notify,
+      });
       renderer.setOptions(params);
       on = { viewer, renderer, unsubscribe: clock?.subscribe(links.notify) };
     },

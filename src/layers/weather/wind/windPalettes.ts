@@ -5,7 +5,13 @@ const RAMP_LENGTH = 128;
 
 export const WIND_FIELD_PALETTES = Object.freeze({
   speed: palette('Wind speed', 'm/s', 0, 30, '#133a67 #2876a3 #66c9d1 #c8dfac #f1cf79 #ee9761'),
-  temperature: palette('2 m air temperature', '°C', -40, 50, '#31235b #403b92 #315fc1 #268fce #31bdd0 #8ad4aa #f0d255 #ee8a34 #d74638 #9f274d'),
+  temperature: palette(
+    '2 m air temperature',
+    '°C',
+    -40,
+    50,
+    '#31235b #403b92 #315fc1 #268fce #31bdd0 #8ad4aa #f0d255 #ee8a34 #d74638 #9f274d',
+  ),
   pressure: palette('Mean sea-level pressure', 'hPa', 960, 1050, '#705ca0 #6985b4 #a5c3cd #d8c99a #dbad61'),
 });
 
@@ -25,7 +31,10 @@ const ALPHAS: Readonly<Record<WindFieldKind, (value: number, share: number) => n
 };
 
 /** RGBA pixels of the whole world; null when the snapshot has no field of that kind. */
-export function buildWindFieldImage(snapshot: WindSnapshot, kind: WindFieldKind): Uint8ClampedArray<ArrayBuffer> | null {
+export function buildWindFieldImage(
+  snapshot: WindSnapshot,
+  kind: WindFieldKind,
+): Uint8ClampedArray<ArrayBuffer> | null {
   const { width, height } = FIELD_IMAGE_SIZE;
   const pixels = new Uint8ClampedArray(4 * width * height);
   for (let index = 0; index < width * height; index++) {
@@ -54,7 +63,9 @@ function palette(label: string, units: string, min: number, max: number, colors:
   const ramp = Array.from({ length: RAMP_LENGTH }, (_, index) => {
     const place = (index / (RAMP_LENGTH - 1)) * (stops.length - 1);
     const stop = Math.min(stops.length - 2, Math.floor(place));
-    return [1, 3, 5].map((at) => Math.round(channel(stop, at) + (channel(stop + 1, at) - channel(stop, at)) * (place - stop)));
+    return [1, 3, 5].map((at) =>
+      Math.round(channel(stop, at) + (channel(stop + 1, at) - channel(stop, at)) * (place - stop)),
+    );
   });
   return Object.freeze({ label, units, min, max, stops, ramp });
 }

@@ -71,7 +71,8 @@ export class WindParticles {
     context.globalCompositeOperation = 'source-over';
 
     // The higher the camera, the faster the particles, so that they cross the screen at about the same pace.
-    const degreesPerMetre = clamp(this.#viewer.camera.positionCartographic.height / 400, 0.002, 4000) / METRES_PER_DEGREE;
+    const degreesPerMetre =
+      clamp(this.#viewer.camera.positionCartographic.height / 400, 0.002, 4000) / METRES_PER_DEGREE;
     this.painted = 0;
     for (const particle of this.#particles) {
       if (isNewView && !this.#project(particle.lon, particle.lat, this.#head)) this.#respawn(particle);
@@ -96,12 +97,22 @@ export class WindParticles {
     Object.assign(this.#canvas, { width: Math.ceil(width * ratio), height: Math.ceil(height * ratio) });
     this.#context.scale(ratio, ratio);
     const { west, south, east, north } = viewBounds(this.#viewer) ?? WHOLE_GLOBE;
-    this.#view = { west, east: east < west ? east + 360 : east, south: Math.max(-89, south), north: Math.min(89, north) };
+    this.#view = {
+      west,
+      east: east < west ? east + 360 : east,
+      south: Math.max(-89, south),
+      north: Math.min(89, north),
+    };
     const count = clamp(Math.floor((width * height) / PIXELS_PER_PARTICLE), 200, width < 600 ? 1000 : 3000);
-    if (count !== this.count) this.#particles = Array.from({ length: count }, () => this.#respawn({ lon: 0, lat: 0, age: 0, life: 0 }));
+    if (count !== this.count)
+      this.#particles = Array.from({ length: count }, () => this.#respawn({ lon: 0, lat: 0, age: 0, life: 0 }));
   }
 
-  #advance(particle: Particle, { field, seconds, isStill, colorsBySpeed }: ParticleFrame, degreesPerMetre: number): void {
+  #advance(
+    particle: Particle,
+    { field, seconds, isStill, colorsBySpeed }: ParticleFrame,
+    degreesPerMetre: number,
+  ): void {
     const { u, v } = sampleWindAt(field, particle.lon, particle.lat, this.#wind);
     const eastward = (u * degreesPerMetre) / Math.cos(radians(particle.lat));
     const northward = v * degreesPerMetre;
@@ -114,7 +125,11 @@ export class WindParticles {
     if (age > life || !headVisibility) return void this.#respawn(particle);
 
     const tailSeconds = isStill ? 3 : 2;
-    const tailVisibility = this.#project(lon - eastward * tailSeconds, clamp(lat - northward * tailSeconds, -89, 89), this.#tail);
+    const tailVisibility = this.#project(
+      lon - eastward * tailSeconds,
+      clamp(lat - northward * tailSeconds, -89, 89),
+      this.#tail,
+    );
     const strength = Math.min(headVisibility, tailVisibility) * Math.min(1, age / 0.8, (life - age) / 1.2);
     if (strength <= 0 || Cartesian2.distance(this.#head, this.#tail) > Math.min(80, 0.08 * this.#width)) return;
     this.#paint(strength, colorsBySpeed ? windSpeedColor(windSpeed(u, v)) : '#9ddce4', isStill);
@@ -154,9 +169,12 @@ export class WindParticles {
     const { scene, camera } = this.#viewer;
     const position = Cartesian3.fromDegrees(lon, lat, 0, scene.ellipsoid, this.#position);
     const toCamera = Cartesian3.subtract(camera.positionWC, position, this.#toCamera);
-    const facing = Cartesian3.dot(position, toCamera) / (Cartesian3.magnitude(position) * Cartesian3.magnitude(toCamera));
+    const facing =
+      Cartesian3.dot(position, toCamera) / (Cartesian3.magnitude(position) * Cartesian3.magnitude(toCamera));
     if (!(facing > 0) || !SceneTransforms.worldToWindowCoordinates(scene, position, point)) return 0;
-    return point.x >= 0 && point.x <= this.#width && point.y >= 0 && point.y <= this.#height ? Math.min(1, facing / 0.3) : 0;
+    return point.x >= 0 && point.x <= this.#width && point.y >= 0 && point.y <= this.#height
+      ? Math.min(1, facing / 0.3)
+      : 0;
   }
 
   /** Anywhere in view, evenly by area. */

@@ -1,11 +1,20 @@
-import { type Cartesian3, Cartesian2 } from '@cesium/engine';
+import { Cartesian2, type Cartesian3 } from '@cesium/engine';
 import type { LatLon } from '../../../../contract/geo.ts';
 import { governorRequestRender } from '../../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { element } from '../../../lib/element.ts';
 import { cameraHorizonOccluder } from '../../../overlay/sprites/spritePass.ts';
-import { formatWindSpeed, sampleWindAt, sampleWindScalar, toWindField, type WindOverlay, type WindSnapshot, windDirectionName, windSpeed } from './windField.ts';
+import {
+  formatWindSpeed,
+  sampleWindAt,
+  sampleWindScalar,
+  toWindField,
+  type WindOverlay,
+  type WindSnapshot,
+  windDirectionName,
+  windSpeed,
+} from './windField.ts';
 import { WIND_FIELD_PALETTES } from './windPalettes.ts';
 
 export interface WindReading {
@@ -26,7 +35,11 @@ export const FIELD_LABELS = {
   temperature: 'Air temperature · 2 m',
 } as const;
 
-export function windReadingAt(snapshot: WindSnapshot | null, place: LatLon | null, { units, overlay }: { units: string; overlay: WindOverlay }): WindReading {
+export function windReadingAt(
+  snapshot: WindSnapshot | null,
+  place: LatLon | null,
+  { units, overlay }: { units: string; overlay: WindOverlay },
+): WindReading {
   if (!snapshot || !place) {
     return {
       coordinates: 'No surface reading',
@@ -42,22 +55,29 @@ export function windReadingAt(snapshot: WindSnapshot | null, place: LatLon | nul
     from,
     coordinates: `${Math.abs(lat).toFixed(2)}°${lat < 0 ? 'S' : 'N'} · ${Math.abs(lon).toFixed(2)}°${lon < 0 ? 'W' : 'E'}`,
     wind: `${formatWindSpeed(speed, units)} ${from === 'Calm' ? '· calm' : `from ${from}`}`,
-    explanation: 'Interpolated model forecast on an approximately 1° grid. Broad weather patterns, not a street-level measurement.',
+    explanation:
+      'Interpolated model forecast on an approximately 1° grid. Broad weather patterns, not a street-level measurement.',
   };
   const value = overlay === 'none' ? null : sampleWindScalar(snapshot, lon, lat, overlay);
   if (overlay === 'none' || value === null) return reading;
-  const scalarValue = overlay === 'speed' ? formatWindSpeed(value, units) : `${value.toFixed(1)} ${WIND_FIELD_PALETTES[overlay].units}`;
+  const scalarValue =
+    overlay === 'speed' ? formatWindSpeed(value, units) : `${value.toFixed(1)} ${WIND_FIELD_PALETTES[overlay].units}`;
   return { ...reading, scalarLabel: FIELD_LABELS[overlay], scalarValue };
 }
 
 /** A ring that stays on the place of the reading. Returns its removal. */
-export function showWindInspectionMarker({ scene, camera, container, canvas }: GlobeViewer, position: Cartesian3): () => void {
+export function showWindInspectionMarker(
+  { scene, camera, container, canvas }: GlobeViewer,
+  position: Cartesian3,
+): () => void {
   const marker = element('div', { class: 'zlm-wind-inspection-marker', 'aria-hidden': 'true', hidden: true });
   const point = new Cartesian2();
   container.append(marker);
   const stop = listenToScene(scene.postRender, 'wind reading', () => {
-    const isInSight = cameraHorizonOccluder(camera).isPointVisible(position) && scene.cartesianToCanvasCoordinates(position, point);
-    marker.hidden = !isInSight || point.x < 0 || point.y < 0 || point.x > canvas.clientWidth || point.y > canvas.clientHeight;
+    const isInSight =
+      cameraHorizonOccluder(camera).isPointVisible(position) && scene.cartesianToCanvasCoordinates(position, point);
+    marker.hidden =
+      !isInSight || point.x < 0 || point.y < 0 || point.x > canvas.clientWidth || point.y > canvas.clientHeight;
     marker.style.left = `${point.x}px`;
     marker.style.top = `${point.y}px`;
   });

@@ -27,7 +27,12 @@ const MIN_FRAME_S = 0.032;
 const NARROW_PX = 700;
 
 /** Draws one forecast: streamlines or else particles, a colour field if one is chosen, and a shade on the globe. */
-export function createWindRenderer({ viewer, getHost, onStatusChange, createGpuRendering = createWindStreamlines }: WindRendererOptions) {
+export function createWindRenderer({
+  viewer,
+  getHost,
+  onStatusChange,
+  createGpuRendering = createWindStreamlines,
+}: WindRendererOptions) {
   const { scene, camera } = viewer;
   const lifetime = new Lifetime();
   const motion = reducedMotionQuery();
@@ -50,7 +55,8 @@ export function createWindRenderer({ viewer, getHost, onStatusChange, createGpuR
 
   const isStill = () => paused || Boolean(motion?.matches);
   const isMoving = () => forecast !== null && isFlowInView && !isStill() && !document.hidden;
-  const wantedCount = () => ((scene.canvas.clientWidth || NARROW_PX) < NARROW_PX ? STREAMLINE_COUNT_NARROW : STREAMLINE_COUNT);
+  const wantedCount = () =>
+    (scene.canvas.clientWidth || NARROW_PX) < NARROW_PX ? STREAMLINE_COUNT_NARROW : STREAMLINE_COUNT;
 
   function buildFlow(field: WindField): void {
     particles?.destroy();
@@ -70,7 +76,8 @@ export function createWindRenderer({ viewer, getHost, onStatusChange, createGpuR
   }
 
   function drawParticles(step: number): void {
-    if (forecast) particles?.draw({ field: forecast.field, seconds: step, isStill: isStill(), colorsBySpeed: overlay === 'none' });
+    if (forecast)
+      particles?.draw({ field: forecast.field, seconds: step, isStill: isStill(), colorsBySpeed: overlay === 'none' });
   }
 
   function beforeRender(): void {

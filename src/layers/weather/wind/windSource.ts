@@ -1,5 +1,13 @@
 import * as v from 'valibot';
-import { isWindModel, isWindScalar, type UnavailableWind, WIND_SCALARS, type WindManifest, type WindModel, type WindScalarKind } from '../../../../contract/wind.ts';
+import {
+  isWindModel,
+  isWindScalar,
+  type UnavailableWind,
+  WIND_SCALARS,
+  type WindManifest,
+  type WindModel,
+  type WindScalarKind,
+} from '../../../../contract/wind.ts';
 import { readBoundedBody } from '../../../app/sources/boundedReaders.ts';
 import { fetchWeather, type WeatherSourceOptions } from '../weatherRequests.ts';
 import type { WindSnapshot } from './windField.ts';
@@ -18,23 +26,35 @@ const MAX_CELLS = 1_000_000;
 /** One global forecast: a small manifest, then the grid that it names. The time limit is for both together. */
 export function createWindSource({ fetchImpl, timeoutMs = 45_000 }: WeatherSourceOptions = {}) {
   return {
-    async getSnapshot({ model = 'gfs', overlay = 'none', signal }: WindRequest = {}): Promise<WindSnapshot | UnavailableWind> {
+    async getSnapshot({
+      model = 'gfs',
+      overlay = 'none',
+      signal,
+    }: WindRequest = {}): Promise<WindSnapshot | UnavailableWind> {
       if (!isWindModel(model)) throw new Error('Unknown wind model');
       if (overlay !== 'none' && !isWindScalar(overlay)) throw new Error('Unknown weather overlay');
       const query = overlay === 'none' ? `model=${model}` : `model=${model}&overlay=${overlay}`;
       const options = { label: 'Wind', timeoutMs, fetchImpl };
 
-      return fetchWeather(`/api/wind/manifest?${query}`, { ...options, signal, cache: 'no-store' }, async (response, signal) => {
-        const given = JSON.parse(new TextDecoder().decode(await readWindBody(response, MAX_MANIFEST_BYTES, signal)));
-        if (given?.unavailable) return given as UnavailableWind;
-        if (!isManifest(given, model, overlay, query)) throw new Error('Malformed wind manifest');
-        return fetchWeather(given.gridUrl, { ...options, signal }, (grid) => readGrid(given, grid, signal));
-      });
+      return fetchWeather(
+        `/api/wind/manifest?${query}`,
+        { ...options, signal, cache: 'no-store' },
+        async (response, signal) => {
+          const given = JSON.parse(new TextDecoder().decode(await readWindBody(response, MAX_MANIFEST_BYTES, signal)));
+          if (given?.unavailable) return given as UnavailableWind;
+          if (!isManifest(given, model, overlay, query)) throw new Error('Malformed wind manifest');
+          return fetchWeather(given.gridUrl, { ...options, signal }, (grid) => readGrid(given, grid, signal));
+        },
+      );
     },
   };
 }
 
-export async function readWindBody(response: Response, maxBytes: number, signal?: AbortSignal): Promise<Uint8Array<ArrayBuffer>> {
+export async function readWindBody(
+  response: Response,
+  maxBytes: number,
+  signal?: AbortSignal,
+): Promise<Uint8Array<ArrayBuffer>> {
   if (!response.body) throw new Error('Wind response has no readable body');
   return readBoundedBody(response, maxBytes, signal).catch((error) => {
     throw error?.code === 'RESPONSE_TOO_LARGE' ? new Error('Wind response exceeds byte budget') : error;
@@ -52,7 +72,8 @@ const Manifest = v.object({
 });
 
 function isManifest(given: WindManifest, model: WindModel, overlay: 'none' | WindScalarKind, query: string): boolean {
-  if (!v.safeParse(Manifest, given).success || given.model !== model || (given.overlay ?? 'none') !== overlay) return false;
+  if (!v.safeParse(Manifest, given).success || given.model !== model || (given.overlay ?? 'none') !== overlay)
+    return false;
   if (!new RegExp(`^/api/wind/grid/${model}-[\\w.-]+\\.bin\\?${query}$`).test(given.gridUrl)) return false;
   const { scalar, scalarError } = given;
   if (overlay === 'none') return !scalar && !scalarError;
@@ -61,7 +82,11 @@ function isManifest(given: WindManifest, model: WindModel, overlay: 'none' | Win
   return !scalarError && scalar.kind === overlay && scalar.units === units && scalar.level === level;
 }
 
-async function readGrid({ scalar, ...manifest }: WindManifest, response: Response, signal: AbortSignal): Promise<WindSnapshot> {
+async function readGrid(
+  { scalar, ...manifest }: WindManifest,
+  response: Response,
+  signal: AbortSignal,
+): Promise<WindSnapshot> {
   const cells = manifest.grid.nx * manifest.grid.ny;
   const size = cells * (scalar ? 12 : 8);
   const { buffer } = await readWindBody(response, size, signal);

@@ -60,7 +60,9 @@ export function createWindStreamlines({ scene }: GlobeViewer) {
       try {
         const appearance = createStreamlineAppearance();
         material = appearance.material;
-        cells = groupStreamlinesByCell(traceStreamlines(field, { count })).map(({ paths }) => buildCell(paths, appearance));
+        cells = groupStreamlinesByCell(traceStreamlines(field, { count })).map(({ paths }) =>
+          buildCell(paths, appearance),
+        );
         for (const { primitive } of cells) scene.primitives.add(primitive);
         setOptions({ paused });
         buildMs = performance.now() - startedAt;
@@ -79,7 +81,8 @@ export function createWindStreamlines({ scene }: GlobeViewer) {
       const view = camera.frustum.computeCullingVolume(camera.positionWC, camera.directionWC, camera.upWC);
       let isAnyShown = false;
       for (const { primitive, sphere } of cells) {
-        primitive.show = fade > 0 && occluder.isBoundingSphereVisible(sphere) && view.computeVisibility(sphere) !== Intersect.OUTSIDE;
+        primitive.show =
+          fade > 0 && occluder.isBoundingSphereVisible(sphere) && view.computeVisibility(sphere) !== Intersect.OUTSIDE;
         isAnyShown ||= primitive.show;
       }
       return isAnyShown;
@@ -112,14 +115,24 @@ function buildCell(paths: readonly Streamline[], appearance: PolylineMaterialApp
     const positions = coordinates.map(([lon, lat]) => Cartesian3.fromDegrees(lon, lat, STREAMLINE_HEIGHT_M));
     points.push(...positions);
     const vertexFormat = PolylineMaterialAppearance.VERTEX_FORMAT;
-    const windSeed = new GeometryInstanceAttribute({ componentDatatype: ComponentDatatype.FLOAT, componentsPerAttribute: 1, value: [seed] });
+    const windSeed = new GeometryInstanceAttribute({
+      componentDatatype: ComponentDatatype.FLOAT,
+      componentsPerAttribute: 1,
+      value: [seed],
+    });
     return new GeometryInstance({
       geometry: new PolylineGeometry({ positions, width: 2.4, arcType: ArcType.NONE, vertexFormat }),
       attributes: { windSeed },
     });
   });
   return {
-    primitive: new Primitive({ geometryInstances, appearance, show: false, allowPicking: false, compressVertices: false }),
+    primitive: new Primitive({
+      geometryInstances,
+      appearance,
+      show: false,
+      allowPicking: false,
+      compressVertices: false,
+    }),
     sphere: BoundingSphere.fromPoints(points),
     pathCount: paths.length,
     vertexCount: 4 * (points.length - paths.length),
