@@ -114,7 +114,8 @@ export function createWindRenderer({
 
   function advance(nowMs: number, step: number): void {
     lastFrameMs = nowMs;
-    if (particles) return drawParticles(step);
+    drawParticles(step);
+    if (particles) return;
     seconds += step;
     streamlines.tick(seconds);
     governorRequestRender('wind');

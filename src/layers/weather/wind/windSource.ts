@@ -90,8 +90,8 @@ async function readGrid(
   const cells = manifest.grid.nx * manifest.grid.ny;
   const size = cells * (scalar ? 12 : 8);
   const { buffer } = await readWindBody(response, size, signal);
-  const floats = buffer.byteLength === size && new Float32Array(buffer);
-  if (!floats || !floats.every(Number.isFinite)) throw new Error('Malformed wind grid');
+  const floats = buffer.byteLength === size ? new Float32Array(buffer) : null;
+  if (!floats?.every(Number.isFinite)) throw new Error('Malformed wind grid');
   const block = (index: number) => floats.subarray(index * cells, (index + 1) * cells);
   return { ...manifest, u: block(0), v: block(1), scalar: scalar && { ...scalar, values: block(2) } };
 }
