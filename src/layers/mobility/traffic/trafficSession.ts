@@ -120,6 +120,6 @@ export class TrafficSession {
   }
 }
 
-function needsRetry({ isFetching, isShown, partial }: RoadLoad): boolean {
-  return !isFetching && (!isShown || partial);
+function needsRetry({ isFetching, isShown, partial, flow }: RoadLoad): boolean {
+  return !isFetching && (!isShown || partial || flow.known?.error !== undefined);
 }

@@ -97,9 +97,7 @@ export function moveDot(dot: Dot, lane: Lane, seconds: number, now: number, spee
   const fadeIn = (now - dot.bornAt) / TRAFFIC_DOT_FADE_MS;
   const fadeOut = 1 - (now - dot.retiredAt) / TRAFFIC_DOT_FADE_MS;
   const endFade = dot.segment === last ? (lengthM - dot.alongM) / Math.max(1, mps * 0.25) : 1;
-  const isWhole = fadeIn >= 1 && fadeOut >= 1 && endFade >= 1;
-  const sizePx = isWhole ? lane.sizePx : lane.sizePx * Math.max(0, Math.min(fadeIn, fadeOut, endFade));
-  if (dot.point.pixelSize !== sizePx) dot.point.pixelSize = sizePx;
+  dot.point.pixelSize = lane.sizePx * Math.max(0, Math.min(1, fadeIn, fadeOut, endFade));
   const share = Math.min(1, dot.alongM / lengthM);
   dot.point.position = Cartesian3.lerp(waypoints[dot.segment]!, waypoints[dot.segment + 1]!, share, scratch);
   return dot.alongM < lengthM;

@@ -77,16 +77,18 @@ export class RoadSurfaces {
     if (this.#cachedSurface !== this.#frames.surface) this.#cache.clear();
     this.#cachedSurface = this.#frames.surface;
     const pending: DotRoad[] = [];
-    let sliceStart = performance.now();
+    let sliceStart: number | null = null;
     for (const road of roads) {
       const { indices, distances } = surfaceSampleIndices(road.coords);
       const samples: SampledHeight[] = [];
       for (const index of indices) {
-        if (performance.now() - sliceStart >= SLICE_MS) {
+        if (sliceStart !== null && performance.now() - sliceStart >= SLICE_MS) {
           await pause(0, options.signal);
-          sliceStart = performance.now();
+          sliceStart = null;
         }
         const sample = this.#heightAt(road.coords[index]!, options);
+        // A slice's first sample waits for the graphics card to finish its frame, which can take the whole slice.
+        sliceStart ??= performance.now();
         if (!sample) break;
         samples.push(sample);
       }
