@@ -126,10 +126,9 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
 
     if (steady) layers.sort((a, b) => a.demand - b.demand || byId(a, b));
     if (steady === 'moving') for (const layer of layers) this.#keepShown(layer);
-    for (const layer of layers) {
-      if (!steady && keepIncumbents) this.#keepIncumbents(layer);
-      this.#fill(layer, layer.quota);
-    }
+    // Those of every layer first, or one layer's newcomer could cover a label of the next.
+    if (!steady && keepIncumbents) for (const layer of layers) this.#keepIncumbents(layer);
+    for (const layer of layers) this.#fill(layer, layer.quota);
     this.#fill(null, this.#competition.capacity);
 
     this.#diagnostics = collectDiagnostics ? this.#describe(layers, normalizeLabelStrategy(options.strategy)) : null;

@@ -4,6 +4,7 @@ import { listenToScene } from '../../engine/sceneEvents.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { getKeyholeGeometry } from '../keyhole.ts';
 import { OVERLAY_CARD_STYLE as STYLE } from '../labels/cardStyles.ts';
+import { SONAR_REPAINT_INTERVAL_MS } from '../sonar/sonarActivity.ts';
 import { WORLD_OVERLAY_PAINT_LANES } from '../worldOverlayEntry.ts';
 import { ActionList } from './actionList.ts';
 import type { Arrangement } from './arrangement.ts';
@@ -29,7 +30,6 @@ export interface SonarField {
   label(factor: number): number;
 }
 
-const SONAR_REPAINT_INTERVAL_MS = 80;
 /** How often the list of buttons follows a turning globe. */
 const ACTIONS_INTERVAL_MS = 250;
 const INVISIBLE = 0.001;

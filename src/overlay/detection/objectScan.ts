@@ -1,0 +1,168 @@
+import { clamp } from '../../lib/clamp.ts';
+import { getKeyholeFadeTuning, keyholeLabelAlphaFromGeometry } from '../keyhole.ts';
+import type { DetectionStyle } from '../labels/detectionStyles.ts';
+import { airLabelShareFloor, type LabelProfile, screenSideOf } from '../labels/labelDensity.ts';
+import { appendCornerBracket, appendTransitBracket, nearFarScale, resolveTier } from '../labels/labelKit.ts';
+import { isContactSonarActive, isContactSonarAvailable } from '../sonar/sonarActivity.ts';
+import { createSonarSweepField } from '../sonar/sonarField.ts';
+import type { OverlayFrameContext } from '../world/paintLanes.ts';
+import { BracketPaths } from './bracketPaths.ts';
+import type { CalloutChoice } from './calloutChoice.ts';
+import type { Sighting } from './callouts.ts';
+import type { DetectableLayer, DetectableObject } from './detectableObject.ts';
+
+export const DETECTION_MAX_OBJECTS_PER_LAYER = 2600;
+/** Every aircraft gets its bracket. */
+const UNLIMITED_LAYERS = new Set(['flights', 'military']);
+const PRIORITY_BY_TYPE: Readonly<Record<string, number>> = { CAM: 50, VEH: 35, AIR: 30, SAT: 25, SEA: 25 };
+
+export interface ScanSettings {
+  readonly mode: LabelProfile;
+  readonly style: DetectionStyle;
+  /** Callouts are chosen anew in this frame, so every object competes. */
+  readonly willSolve: boolean;
+}
+
+export function detectionPriority({ tier, type }: DetectableObject): number {
+  return tier === 'military' ? 120 : (PRIORITY_BY_TYPE[type ?? ''] ?? 10);
+}
+
+/** One pass over the objects of all layers: brackets for those in view, and their entry into the choice of callouts. */
+export class ObjectScan {
+  readonly brackets = new BracketPaths();
+  /** Drawn on the common canvas, where their dark underlay shows. */
+  readonly transitBrackets = new BracketPaths();
+  counts = emptyCounts();
+
+  readonly #choice: CalloutChoice;
+  readonly #sightings: Sighting[] = [];
+
+  constructor(choice: CalloutChoice) {
+    this.#choice = choice;
+  }
+
+  run(layers: readonly DetectableLayer[], frame: OverlayFrameContext, settings: ScanSettings): void {
+    this.clear();
+    let sightingCount = 0;
+    for (const layer of layers) {
+      const objects = collectDetectableObjects(layer, settings.mode);
+      if (objects.length > 0) sightingCount = this.#scanLayer(layer.id, objects, frame, settings, sightingCount);
+      this.counts.observationCount += objects.length;
+    }
+  }
+
+  clear(): void {
+    this.brackets.clear();
+    this.transitBrackets.clear();
+    this.counts = emptyCounts();
+  }
+
+  /** Takes the number of sighting records in use, and returns the new one. */
+  #scanLayer(
+    layerId: string,
+    objects: readonly DetectableObject[],
+    { viewProjectionMatrix, width, height, occluder, keyhole, cameraPosition, timestamp }: OverlayFrameContext,
+    { mode, style, willSolve }: ScanSettings,
+    usedSightings: number,
+  ): number {
+    const m = viewProjectionMatrix as unknown as Float64Array;
+    const { counts } = this;
+    const live = this.#choice.liveIn(layerId);
+    const sonar = isContactSonarActive() ? createSonarSweepField(width, height, timestamp) : null;
+    const airFloor = isContactSonarAvailable()
+      ? 0
+      : airLabelShareFloor('AIR', Number.MIN_VALUE, getKeyholeFadeTuning().outsideOpacity);
+    let used = usedSightings;
+
+    for (let index = 0; index < objects.length; index += 1) {
+      const object = objects[index]!;
+      const { position, skipLabel } = object;
+      if (!position || !occluder.isPointVisible(position)) continue;
+      const { x: px, y: py, z: pz } = position;
+      const w = m[3]! * px + m[7]! * py + m[11]! * pz + m[15]!;
+      if (!(w > 0)) continue;
+      const x = (((m[0]! * px + m[4]! * py + m[8]! * pz + m[12]!) / w) * 0.5 + 0.5) * width;
+      const y = (0.5 - ((m[1]! * px + m[5]! * py + m[9]! * pz + m[13]!) / w) * 0.5) * height;
+
+      const isAircraft = object.type === 'AIR';
+      const isTransit = object.tier?.startsWith('transit_') === true;
+      let halfWidth = mode !== 'DENSE' ? 16 : skipLabel ? 28 : 11;
+      let halfHeight = mode !== 'DENSE' ? 10 : skipLabel ? 22 : 7;
+      if (isAircraft) {
+        const squared = (px - cameraPosition.x) ** 2 + (py - cameraPosition.y) ** 2 + (pz - cameraPosition.z) ** 2;
+        const scale = nearFarScale(Math.sqrt(squared), 1000, 3, 8_000_000, 0.5);
+        halfWidth = clamp((skipLabel ? 14 : 9) * scale, 7, 48);
+        halfHeight = clamp((skipLabel ? 11 : 7) * scale, 5, 38);
+      } else if (isTransit && object.bracketHalfWidth) {
+        halfWidth = object.bracketHalfWidth;
+        halfHeight = object.bracketHalfHeight ?? halfWidth;
+      }
+      if (x < -halfWidth || x > width + halfWidth || y < -halfHeight || y > height + halfHeight) continue;
+
+      const inKeyhole = keyholeLabelAlphaFromGeometry(x, y, keyhole);
+      const swept = sonar && !skipLabel ? sonar.at(x, y) : 1;
+      const opacity = isAircraft && inKeyhole > 0 ? Math.max(inKeyhole, airFloor) : inKeyhole;
+      const drawn = opacity * swept;
+      const color = style.tiers[resolveTier(object)] ?? style.line;
+      if (drawn > 0) {
+        if (isTransit) appendTransitBracket(this.transitBrackets.pathFor(color, drawn), x, y, halfWidth, halfHeight);
+        else appendCornerBracket(this.brackets.pathFor(color, drawn), x, y, halfWidth, halfHeight);
+        counts.visibleCount += 1;
+        if (drawn >= 1) counts.bracketOpacityCounts.full += 1;
+        else counts.bracketOpacityCounts.partial += 1;
+        if (isAircraft) counts.aircraftBracketSectors[screenSideOf(x, width)] += 1;
+        if (skipLabel) counts.protectedVisibleCount += 1;
+      } else {
+        counts.bracketOpacityCounts.hidden += 1;
+      }
+
+      if (skipLabel || !(object.id || object.metric)) continue;
+      const sourceId = object.sourceId ?? object.id ?? counts.observationCount + index;
+      const isLive = live?.has(sourceId) === true;
+      const competes = willSolve && inKeyhole > 0;
+      if (!isLive && !competes) continue;
+
+      this.#sightings[used] ??= { cohortHash: 0, cohortSourceId: '' } as Sighting;
+      const sighting = this.#sightings[used]!;
+      used += 1;
+      sighting.layerId = layerId;
+      sighting.sourceId = sourceId;
+      sighting.type = object.type ?? 'UNK';
+      sighting.position = position;
+      sighting.x = x;
+      sighting.y = y;
+      sighting.halfWidth = halfWidth;
+      sighting.halfHeight = halfHeight;
+      sighting.color = color;
+      sighting.sonarFactor = (1 + swept) / 2;
+      sighting.primary = object.id ?? '';
+      sighting.micro = object.metric ?? '';
+      sighting.cohortPriority = detectionPriority(object);
+      sighting.cohortBand = opacity >= 0.999 ? 8 : Math.floor(opacity * 8);
+      if (competes) this.#choice.enter(sighting);
+      if (isLive) this.#choice.follow(sighting);
+    }
+    return used;
+  }
+}
+
+/** A layer that throws adds nothing to the frame, and the others are drawn as usual. */
+function collectDetectableObjects(layer: DetectableLayer, mode: LabelProfile): readonly DetectableObject[] {
+  const maxCount = UNLIMITED_LAYERS.has(layer.id) ? Number.POSITIVE_INFINITY : DETECTION_MAX_OBJECTS_PER_LAYER;
+  try {
+    return layer.getDetectableObjects?.({ mode, maxCount, seed: 0 }) ?? [];
+  } catch {
+    return [];
+  }
+}
+
+function emptyCounts() {
+  return {
+    observationCount: 0,
+    visibleCount: 0,
+    /** Brackets of selected subjects, whose own cards count against the budget. */
+    protectedVisibleCount: 0,
+    bracketOpacityCounts: { full: 0, partial: 0, hidden: 0 },
+    aircraftBracketSectors: { left: 0, front: 0, right: 0 },
+  };
+}
