@@ -46,9 +46,14 @@ const engine: Plugin = {
   },
 };
 
+/** With its quotes. The engine states it in its index, where the bundler drops it as unused; the sonar needs it. */
+const engineVersion = /CESIUM_VERSION = ("[^"]+")/.exec(
+  readFileSync(`${import.meta.dirname}/node_modules/@cesium/engine/index.js`, 'utf8'),
+)?.[1];
+
 export default defineConfig({
   plugins: [fragments, iconFont(), engine],
-  define: { CESIUM_BASE_URL: '"/engine/"' },
+  define: { CESIUM_BASE_URL: '"/engine/"', CESIUM_VERSION: engineVersion },
   server: { preTransformRequests: false },
   build: {
     target: 'es2022',

@@ -19,8 +19,8 @@ test('panels stand as they were left: all of them after a reload, the columns al
   expect(await openPanels(page)).toEqual(['data-panel']);
   await page.getByRole('button', { name: 'Collapse DATA LAYERS' }).press('Enter');
   await page.getByRole('button', { name: 'Expand DISPLAY' }).click();
-  await page.getByRole('button', { name: 'Expand MAP SOURCE' }).press('Enter');
-  await page.getByRole('button', { name: 'Keep MAP SOURCE open' }).click();
+  await page.getByRole('button', { name: 'Expand VISUAL PRESETS' }).press('Enter');
+  await page.getByRole('button', { name: 'Keep VISUAL PRESETS open' }).click();
   await page.waitForURL(/&ui=c\.c\.0_c\.p\.1_d\.c\.1_p\.c\.0/);
 
   await page.reload();

@@ -47,7 +47,7 @@ test('without the tiles there is a globe, and the reason', async () => {
   journey.world.setFault('google-tiles', { kind: 'refuse', status: 403 });
   const { page } = await journey.open(FROM_FAR, WINDOW);
   await untilReady(page);
-  await page.getByRole('button', { name: 'Expand MAP SOURCE' }).click();
+  await page.getByRole('button', { name: 'Expand VISUAL PRESETS' }).click();
   await page.getByRole('button', { name: /^Google 3D unavailable: .*403/ }).waitFor();
   expect(await page.evaluate(() => window.__zelmora!.viewer.scene.globe.show)).toBe(true);
 });

@@ -53,7 +53,7 @@ test(
     await untilReady(here);
     await here.getByRole('button', { name: 'Expand DATA LAYERS' }).click();
     await here.getByRole('button', { name: /^Live Flights/ }).click();
-    await here.getByRole('button', { name: 'Expand MAP SOURCE' }).click();
+    await here.getByRole('button', { name: 'Expand VISUAL PRESETS' }).click();
     await here.getByRole('button', { name: 'OSM', exact: true }).click();
     await here.waitForURL(/&map=osm&l=f&/);
     const link = here.url();

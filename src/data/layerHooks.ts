@@ -1,4 +1,8 @@
 import type { Cartesian3 } from '@cesium/engine';
+import type { DetectableObject, DetectionRequest } from '../overlay/detection/detectableObject.ts';
+
+export type { DetectableObject, DetectionRequest };
+
 import type { ImageryHost } from '../app/mapStacks/imageryHost.ts';
 
 /**
@@ -36,31 +40,6 @@ export interface LayerShellServices {
   runNavigation<T>(navigate: () => T): T | false;
   showToast?(text: string): void;
   imageryHost?(): ImageryHost;
-}
-
-export interface DetectionRequest {
-  readonly mode?: string;
-  readonly maxCount?: number;
-  /** Another seed gives another sample. */
-  readonly seed?: number;
-}
-
-export interface DetectableObject {
-  readonly position: Cartesian3;
-  /** The same for as long as the layer has the thing; `id` stands in. */
-  readonly sourceId?: string | number;
-  /** The callout's first text. */
-  readonly id: string;
-  readonly type: 'AIR' | 'SAT' | 'SEA' | 'CAM' | 'VEH' | 'FIRE';
-  /** Its colour, such as "military" or "transit_bus". */
-  readonly tier?: string;
-  /** The thing is selected or followed, and has a card already. */
-  readonly skipLabel?: boolean;
-  /** The callout's second text. */
-  readonly metric?: string;
-  readonly klass?: string;
-  readonly bracketHalfWidth?: number;
-  readonly bracketHalfHeight?: number;
 }
 
 export interface NearbyOptions {

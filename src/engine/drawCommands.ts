@@ -72,7 +72,11 @@ export function withVertexShader({ context }: FrameState, native: ShaderProgram,
   const vertexShaderSource = native.vertexShaderSource.clone();
   vertexShaderSource.sources = [text];
   const { fragmentShaderSource, _attributeLocations: attributeLocations } = native;
-  const program = context.shaderCache.getShaderProgram({ vertexShaderSource, fragmentShaderSource, attributeLocations });
+  const program = context.shaderCache.getShaderProgram({
+    vertexShaderSource,
+    fragmentShaderSource,
+    attributeLocations,
+  });
   try {
     void program.allUniforms;
   } catch (error) {

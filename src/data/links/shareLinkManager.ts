@@ -67,6 +67,8 @@ type LaneOutcome = 'applied' | 'skipped' | 'superseded';
 
 /** The visual settings as they are published; what is left out stays as it was. */
 export type PublishedSettings = Partial<{
+  bloomEnabled: boolean;
+  sharpenEnabled: boolean;
   bloomIntensity: number;
   bloomVersion: number;
   sharpenIntensity: number;
@@ -141,6 +143,11 @@ export class ShareLinkManager {
       // The engine reports only large steps as changes, so the end of a move tells of the small ones: half a second late.
       listenToScene(moveEnd, 'Share link', () => this.#updateHash()),
     ];
+  }
+
+  /** The view that the page was opened with doesn't stand yet. */
+  get isRestorePending(): boolean {
+    return this.#restorePending;
   }
 
   /** Reads the view that the page was opened with; null when its address shows none. */

@@ -12,6 +12,7 @@ import {
   snapLabelDensityPct,
 } from '../labels/labelDensity.ts';
 import { type LabelStrategy, normalizeLabelStrategy } from '../labels/labelQuotas.ts';
+import { sourceChanges } from '../sourceChanges.ts';
 import { type PaintLaneHandle, registerWorldOverlayPaintLane } from '../world/worldOverlay.ts';
 import type { DetectableLayer } from './detectableObject.ts';
 import { type DetectionDiagnostics, DetectionPainter } from './detectionPainter.ts';
@@ -68,6 +69,7 @@ export class DetectionOverlay {
       painter.cockpitActive = (event as CustomEvent<{ active?: boolean } | null>).detail?.active === true;
       brackets.requestPaint();
     });
+    lifetime.add(sourceChanges.add((reason) => this.markSourcesChanged(reason)));
     this.#mounted = { painter, lanes: [brackets, callouts], lifetime, onModeChange };
     this.setDetectionStyle('normal');
     this.#syncSurface();
@@ -111,7 +113,8 @@ export class DetectionOverlay {
     view.allocationStrategy = normalizeLabelStrategy(allocationStrategy, view.allocationStrategy);
     if (!this.#mounted) return;
     const densityChanged = view.densityPct !== before.densityPct;
-    if (densityChanged || view.allocationStrategy !== before.allocationStrategy) this.#mounted.painter.solveDirty = true;
+    if (densityChanged || view.allocationStrategy !== before.allocationStrategy)
+      this.#mounted.painter.solveDirty = true;
     if (densityChanged && this.#isOn) this.#mounted.onModeChange(view.profile);
     this.#mounted.lanes[0].requestPaint();
   }

@@ -214,6 +214,8 @@ export class DetectionPainter {
         ctx.strokeStyle = color;
         ctx.stroke(path);
       });
+      // The HUD's corners lie below this surface, and brackets would strike through their text.
+      for (const { x, y, w, h, hard } of frame.uiRects) if (hard) ctx.clearRect(x, y, w, h);
       this.#fillCalloutRecords(fadeIn);
     }
 

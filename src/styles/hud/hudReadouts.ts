@@ -41,7 +41,9 @@ export function formatTimestamp(now: Date): string {
 /** Good to a few degrees, which is enough for a readout. */
 export function estimateSunElevationDeg(latDeg: number, lonDeg: number, now: Date): number {
   const hourAngle = radians((now.getUTCHours() + now.getUTCMinutes() / 60 + lonDeg / 15 - 12) * 15);
-  const declination = radians(23.45 * Math.sin(radians((360 / 365) * (now.getUTCDate() + 30 * now.getUTCMonth() - 81))));
+  const declination = radians(
+    23.45 * Math.sin(radians((360 / 365) * (now.getUTCDate() + 30 * now.getUTCMonth() - 81))),
+  );
   const lat = radians(latDeg);
   const sine = Math.sin(lat) * Math.sin(declination) + Math.cos(lat) * Math.cos(declination) * Math.cos(hourAngle);
   return degrees(Math.asin(clamp(sine, -1, 1)));

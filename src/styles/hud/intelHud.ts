@@ -20,7 +20,8 @@ const HUD_GEOID_CELL_DEG = 0.01;
 const HUD_AUTO_STYLES = ['retro', 'surveillance', 'thermal'];
 const LAYER_EVENTS = ['visibility', 'refresh-transition', 'refresh-cancelled'];
 
-export interface IntelHudOptions extends Pick<HudSummaryOptions, 'summaryService' | 'summaryPolicy' | 'readViewLabels'> {
+export interface IntelHudOptions
+  extends Pick<HudSummaryOptions, 'summaryService' | 'summaryPolicy' | 'readViewLabels'> {
   /** Landmarks that the summary may name. */
   knownPoints: readonly KnownPoint[];
 }

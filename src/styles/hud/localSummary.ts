@@ -75,7 +75,9 @@ function hudLocationLabel(lat: number, lon: number, knownPoints: readonly KnownP
 function regionOf(lat: number, lon: number): string {
   if (lat > 72) return 'ARCTIC';
   if (lat < -60) return 'ANTARCTIC';
-  const region = REGIONS.find(({ south, north, west, east }) => lat >= south && lat <= north && lon >= west && lon <= east);
+  const region = REGIONS.find(
+    ({ south, north, west, east }) => lat >= south && lat <= north && lon >= west && lon <= east,
+  );
   return region?.name ?? (lat >= 0 ? 'NORTHERN OCEANIC GRID' : 'SOUTHERN OCEANIC GRID');
 }
 

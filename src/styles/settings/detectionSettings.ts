@@ -118,13 +118,20 @@ export class DetectionSettings {
     this.#contactsRestore = contactsActive ? current : null;
     if (before) {
       const styleOwnsIt = !this.#userOverridden && presetOf(activeStyle) !== undefined;
-      if (!styleOwnsIt && (before.mode !== current.mode || before.densityPct !== current.densityPct)) this.apply(before);
+      if (!styleOwnsIt && (before.mode !== current.mode || before.densityPct !== current.densityPct))
+        this.apply(before);
     } else if (current.mode === 'OFF') this.apply(PRESET_DETECTION);
     this.#share.publish();
   }
 
   show(): void {
-    const { detectionMode: mode, densityPct, allocationStrategy, fadePct, outsideOpacityPct } = this.getDetectionState();
+    const {
+      detectionMode: mode,
+      densityPct,
+      allocationStrategy,
+      fadePct,
+      outsideOpacityPct,
+    } = this.getDetectionState();
     showToggle('detection-toggle', mode !== 'OFF');
     const button = document.getElementById('detection-toggle');
     button?.classList.toggle('panoptic', mode === 'DENSE');

@@ -37,6 +37,7 @@ export class IrBoost {
 
   #tellLayers(): void {
     const manager = this.#readDataManager();
-    for (const id of AIRCRAFT_LAYERS) if (manager?.layers.has(id)) manager.setLayerParams(id, { irBoost: this.#active });
+    for (const id of AIRCRAFT_LAYERS)
+      if (manager?.layers.has(id)) manager.setLayerParams(id, { irBoost: this.#active });
   }
 }

@@ -10,7 +10,12 @@ import type { ScopeMask } from '../scopeMask.ts';
 import { syncCyberSonarControl } from '../sonar/sonarControls.ts';
 import { DISPLAY_DEFAULTS, presetOf, type StyleParamsByStyle, styleLabel } from '../stylePresets.ts';
 import { VisualEffects } from '../visualEffects.ts';
-import { COCKPIT_VISION_STAGES, type CockpitVisionMode, cutToStyle, normalizeCockpitVisionMode } from './cockpitVision.ts';
+import {
+  COCKPIT_VISION_STAGES,
+  type CockpitVisionMode,
+  cutToStyle,
+  normalizeCockpitVisionMode,
+} from './cockpitVision.ts';
 import { DetectionSettings } from './detectionSettings.ts';
 import { IrBoost, type LayerParamsTarget } from './irBoost.ts';
 import { type PanelOperations, ParameterPanel } from './parameterPanel.ts';
@@ -157,7 +162,8 @@ export class VisualSettings {
   /** Takes "on", "off" or "auto", in which the HUD shows with the three sensor styles. */
   setHudVisible(wanted: unknown): Outcome<{ visible?: boolean; mode?: string; layout?: string }> {
     const mode = String(wanted ?? '').toLowerCase();
-    if (!['on', 'off', 'auto'].includes(mode)) return { ok: false, error: `Unknown HUD visibility mode: ${wanted ?? ''}` };
+    if (!['on', 'off', 'auto'].includes(mode))
+      return { ok: false, error: `Unknown HUD visibility mode: ${wanted ?? ''}` };
     this.change(() => this.hud.setMode(mode));
     this.#showHud();
     return { ok: true, visible: this.hud.visible, mode, layout: this.hud.getVariant() };
@@ -222,7 +228,9 @@ export class VisualSettings {
     if (button) {
       button.disabled = !isSupported;
       button.ariaDisabled = String(!isSupported);
-      button.title = isSupported ? 'Celestial ring — reveal the full globe' : 'Celestial ring — available in Normal style';
+      button.title = isSupported
+        ? 'Celestial ring — reveal the full globe'
+        : 'Celestial ring — available in Normal style';
     }
     const cameraFocused = enabled && focus && ring.focusFullGlobe();
     return { ok: true, ...state(), cameraFocused };

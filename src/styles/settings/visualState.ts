@@ -71,7 +71,10 @@ export function restoreShareState(settings: VisualSettings, link: RestoredSettin
   const { style, styleParams } = link;
   if (style && style !== 'normal') settings.setStyle(style, { revealParameters: false, restore: true });
   if (style && styleParams) settings.applyStyleParams({ [style]: styleParams });
-  settings.post.applyBloom({ enabled: link.bloom, intensity: onBloomScale(link.bloomIntensity, link.bloomVersion ?? 1) });
+  settings.post.applyBloom({
+    enabled: link.bloom,
+    intensity: onBloomScale(link.bloomIntensity, link.bloomVersion ?? 1),
+  });
   settings.post.applySharpen({ enabled: link.sharpen, intensity: link.sharpenIntensity });
   settings.applyHud({ variant: link.hudVariant, visible: link.hudVisible });
   settings.detection.apply({

@@ -1,4 +1,11 @@
-import { BillboardCollection, Cartesian2, Cartesian4, Label, PointPrimitiveCollection, type Scene } from '@cesium/engine';
+import {
+  BillboardCollection,
+  Cartesian2,
+  Cartesian4,
+  Label,
+  PointPrimitiveCollection,
+  type Scene,
+} from '@cesium/engine';
 import { messageOf } from '../../../contract/messageOf.ts';
 import {
   afterPrimitivesUpdate,
@@ -162,7 +169,11 @@ export function createContactShaderPatch(scene: Scene, readState: () => SweepSta
 }
 
 function kindOf(owner: unknown): ContactKind | null {
-  return owner instanceof PointPrimitiveCollection ? 'point' : owner instanceof BillboardCollection ? 'billboard' : null;
+  return owner instanceof PointPrimitiveCollection
+    ? 'point'
+    : owner instanceof BillboardCollection
+      ? 'billboard'
+      : null;
 }
 
 /** A label collection has two billboard collections: the one with a distance field draws the glyphs. */

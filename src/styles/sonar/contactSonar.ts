@@ -36,7 +36,10 @@ export function installContactSonar({ scene }: Pick<GlobeViewer, 'scene'>): () =
     const support = patch.stats.supported ? 'supported' : 'unsupported';
     if (dataset.cyberSonarGpu !== support) {
       dataset.cyberSonarGpu = support;
-      showText('cyber-sonar-status', patch.stats.supported ? '' : 'Contact GPU unavailable. Native contacts remain visible.');
+      showText(
+        'cyber-sonar-status',
+        patch.stats.supported ? '' : 'Contact GPU unavailable. Native contacts remain visible.',
+      );
     }
     if (isSonarSweepVisible()) alignSonarSweepAnimation();
 

@@ -85,7 +85,8 @@ function findError(request: unknown): string | null {
     const name = TOOL_SETTINGS.get(key);
     if (!name) return 'Unknown Cyber sonar setting.';
     const { min, max } = SONAR_LIMITS[name];
-    if (!Number.isInteger(value) || value < min || value > max) return `${key} must be an integer from ${min} to ${max}.`;
+    if (!Number.isInteger(value) || value < min || value > max)
+      return `${key} must be an integer from ${min} to ${max}.`;
   }
   return isCyberTheme() ? null : 'Cyber sonar controls require the Cyber HUD layout.';
 }

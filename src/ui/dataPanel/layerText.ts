@@ -1,5 +1,6 @@
 import { providerKeyRequirement } from '../../../contract/keySetupCore.ts';
 import type { LayerStats } from '../../data/dataLayer.ts';
+import { formatAge } from '../../data/feedProvenance.ts';
 import {
   FEED_STATE_LABELS,
   feedError,
@@ -17,7 +18,7 @@ export function describeLayer({ source: provider, lifecycleState, lifecycleUncer
   const loading = text(stats.loadingLabel);
   const state = normalizeFeedState(stats);
   const label = FEED_STATE_LABELS[state];
-  const age = formatAge(stats.lastUpdate);
+  const age = describeAge(stats.lastUpdate);
   const error = feedError(stats);
   const retryInSec = Number(stats.retryInSec);
   const join = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join(' · ');
@@ -79,12 +80,8 @@ export function formatCount(count: number): string {
   return count >= 1000 ? `${(count / 1000).toFixed(1)}K` : String(count);
 }
 
-function formatAge(time: number | null): string {
-  if (!time) return 'never';
-  const seconds = Math.floor((Date.now() - time) / 1000);
-  if (seconds < 5) return 'just now';
-  if (seconds < 60) return `${seconds}s ago`;
-  return seconds < 3600 ? `${Math.floor(seconds / 60)}m ago` : `${Math.floor(seconds / 3600)}h ago`;
+function describeAge(time: number | null): string {
+  return time ? formatAge(Math.floor((Date.now() - time) / 1000)) : 'never';
 }
 
 function describeAccepted({ acceptedRowCount: accepted, rawRowCount: received }: LayerStats): string {

@@ -13,6 +13,7 @@ import {
   type ShellParts,
   type ShellServices,
   type ToolActionResult,
+  toggleCleanView,
 } from './shellParts.ts';
 import { SHELL_STEPS, SHELL_TEARDOWN } from './shellSteps.ts';
 import type { SubjectOperations } from './shellSubject.ts';
@@ -106,8 +107,7 @@ export class Controls {
 
   /** Hides everything but the globe, or brings it back. */
   toggleCleanView(value?: unknown): void {
-    document.body.classList.toggle('ui-clean-view', typeof value === 'boolean' ? value : undefined);
-    this.#parts.panels.schedulePanelLayout();
+    toggleCleanView(this.#parts, value);
   }
 
   setPanelCollapsed(panelId: string, collapsed: boolean, options?: CollapseOptions): void {

@@ -70,3 +70,12 @@ export interface ToolActionResult {
 export function publishShareState({ shareState }: Partial<ShellParts>): void {
   shareState?.publish({ type: 'settings-changed' });
 }
+
+/** Hides everything but the globe, or brings it back. Anything but a flag toggles. */
+export function toggleCleanView({ panels }: ShellParts, value?: unknown): void {
+  const isClean = document.body.classList.toggle('ui-clean-view', typeof value === 'boolean' ? value : undefined);
+  const button = document.getElementById('clean-view-toggle');
+  button?.classList.toggle('active', isClean);
+  button?.setAttribute('aria-pressed', String(isClean));
+  panels.schedulePanelLayout();
+}

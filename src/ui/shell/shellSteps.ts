@@ -6,6 +6,8 @@ import { Lifetime } from '../../lib/lifetime.ts';
 import { interruptCameraMotion } from '../../overlay/camera/cameraMotion.ts';
 import { cancelClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { destroyTrackedReadout, initTrackedReadout } from '../../overlay/selection/trackedReadout.ts';
+import { isContactSonarActive } from '../../overlay/sonar/sonarActivity.ts';
+import { createSonarSweepField } from '../../overlay/sonar/sonarField.ts';
 import { destroyWorldOverlay, initWorldOverlay } from '../../overlay/world/worldOverlay.ts';
 import { createMapSourceControls } from '../commandDock/mapSourceControls.ts';
 import { createAircraftDisplay } from '../display/aircraftDisplay.ts';
@@ -37,11 +39,12 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   },
 
   function recording(parts) {
-    parts.recording = new RecordingMode({ syncShareState: () => publishShareState(parts) });
+    parts.recording = new RecordingMode({ readHud: () => parts.hud, syncShareState: () => publishShareState(parts) });
   },
 
   function panels(parts) {
     parts.panels = new PanelChrome({
+      readHud: () => parts.hud,
       readShareLinks: () => parts.links,
       readInitialShare: () => parts.restore?.initialShareState,
       showToast: (text) => parts.feedback.showToast(text),
@@ -105,7 +108,11 @@ export const SHELL_STEPS: readonly ShellStep[] = [
         ...SHELL_SUBJECTS.map((subject) => subject.shareSettings?.(parts)),
       ),
     );
-    parts.shareState.subscribe(({ state }) => parts.links.onToggleChange(false, false, state), { emitCurrent: false });
+    parts.shareState.subscribe(
+      ({ state: { bloomEnabled = false, sharpenEnabled = false, ...others } }) =>
+        parts.links.onToggleChange(bloomEnabled, sharpenEnabled, others),
+      { emitCurrent: false },
+    );
     restore.attachLinks(parts.links);
   },
 
@@ -114,7 +121,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   },
 
   function overlays({ viewer }) {
-    initWorldOverlay(viewer);
+    initWorldOverlay(viewer, { sonar: { isContactSonarActive, createSonarSweepField } });
     initTrackedReadout(viewer);
   },
 

@@ -4,11 +4,13 @@ import { directions } from './subjects/directions.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
 import { location } from './subjects/location.ts';
 import { spaceMissions } from './subjects/spaceMissions.ts';
+import { visuals } from './subjects/visuals.ts';
 import { weather } from './subjects/weather.ts';
 
 /** The page's panels and controllers beyond the frame, one line each, in the order in which they come up. */
 // biome-ignore format: one line each
 export const SHELL_SUBJECTS: readonly ShellSubject[] = [
+  visuals,
   spaceMissions,
   cctv,
   infrastructure,

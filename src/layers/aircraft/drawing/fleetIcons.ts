@@ -1,6 +1,7 @@
 import { type Billboard, BillboardCollection, Cartesian3, Color, NearFarScalar } from '@cesium/engine';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { readSonarBaseAlpha } from '../../../overlay/sonar/sonarTint.ts';
 import { aircraftIconScale } from '../aircraftClasses.ts';
 import {
   AIRCRAFT_ICON_LARGE_PX,
@@ -109,7 +110,7 @@ export function createFleetIcons({ state, look, cockpit, sprites, aircraftPresen
       billboard.width = billboard.height = isFar ? FAR_SIZE_PX : ICON_SIZE_PX;
       billboard.scale = aircraft.iconScale * aircraft.recession;
       billboard.scaleByDistance = isFar ? FAR_SCALE_BY_DISTANCE : ICON_SCALE_BY_DISTANCE;
-      billboard.color = Color.fromAlpha(aircraft.color, billboard.color.alpha, scratchColor);
+      billboard.color = Color.fromAlpha(aircraft.color, readSonarBaseAlpha(billboard), scratchColor);
       if (isFar) billboard.rotation = 0;
     },
 
@@ -132,7 +133,7 @@ export function createFleetIcons({ state, look, cockpit, sprites, aircraftPresen
         if (color === aircraft.color) continue;
         aircraft.color = color;
         const { billboard } = aircraft;
-        billboard.color = Color.fromAlpha(color, billboard.color.alpha, scratchColor);
+        billboard.color = Color.fromAlpha(color, readSonarBaseAlpha(billboard), scratchColor);
       }
     },
   });

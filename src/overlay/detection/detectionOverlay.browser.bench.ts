@@ -1,0 +1,45 @@
+import { Cartesian4, Matrix4 } from '@cesium/engine';
+import { bench, describe } from 'vitest';
+import { appendCornerBracket } from '../labels/labelKit.ts';
+import { Horizon } from '../world/horizon.ts';
+import { wipe } from '../world/paintLanes.ts';
+import { createTestDetection, spreadObjects } from './testing/testDetection.ts';
+
+const objects = spreadObjects(25_000, 'AIR');
+const { viewer, detection, drawFrame } = createTestDetection([{ id: 'flights', getDetectableObjects: () => objects }]);
+const ctx = (document.getElementById('world-overlay-detection-surface') as HTMLCanvasElement).getContext('2d')!;
+const { camera } = viewer;
+const horizon = new Horizon();
+const matrix = new Matrix4();
+const clip = new Cartesian4();
+drawFrame();
+
+describe(`a Detection frame, ${detection.readDetectionDiagnostics()?.visibleCount} visible of 25,000 objects`, () => {
+  bench('floor: projecting the points, and stroking their brackets', () => {
+    Matrix4.multiply(camera.frustum.projectionMatrix, camera.viewMatrix, matrix);
+    horizon.setCamera(camera.positionWC);
+    const path = new Path2D();
+    for (const { position } of objects) {
+      if (!horizon.isPointVisible(position)) continue;
+      Matrix4.multiplyByVector(matrix, Cartesian4.fromElements(position.x, position.y, position.z, 1, clip), clip);
+      appendCornerBracket(path, 720 + (720 * clip.x) / clip.w, 450 - (450 * clip.y) / clip.w, 7, 5);
+    }
+    wipe(ctx, 1);
+    ctx.stroke(path);
+  });
+
+  // A slow frame has the next one skipped, so look at the count of skips before trusting these.
+  bench(
+    'while the globe turns',
+    () => {
+      camera.rotateRight(0.0001);
+      drawFrame();
+    },
+    { teardown: () => console.info(`${detection.readDetectionDiagnostics()?.throttleSkipCount} frames skipped`) },
+  );
+
+  bench('choosing the callouts anew in every frame', () => {
+    detection.markSourcesChanged();
+    drawFrame();
+  });
+});
