@@ -88,12 +88,12 @@ export async function boxFromPacks(
   const scope = scopeFromPlaceTypes(place.types);
   if (!isPackScope(scope) || (viewportMetrics(place.viewport)?.lonSpanDeg ?? 360) < 180) return null;
   const near = { lat: place.lat, lon: place.lng };
-  // The point of an island state may lie at sea, and its name may come in its own language.
+  // A country's name may come in its own language; then its point decides.
   const boundary =
     scope === 'country'
-      ? ((await packs.countryAt(near)) ??
-        (await packs.lookupBoundaryByName(`country of ${place.name}`, { near })) ??
-        (await packs.lookupBoundaryByName(`country of ${query}`, { near })))
+      ? ((await packs.lookupBoundaryByName(`country of ${place.name}`, { near })) ??
+        (await packs.lookupBoundaryByName(`country of ${query}`, { near })) ??
+ (await packs.countryAt(near)))
       : await packs.boundaryContainingPoint([place.name, query], near.lat, near.lon, scope);
   if (!boundary) return null;
   const [west, south, east, north] = mainlandBox(boundary.polygons);

@@ -45,7 +45,9 @@ export class LocationControls {
 
     lifetime.listen(document, 'keydown', (event) => this.#onKey(event));
     lifetime.listen(document.getElementById('search-toggle'), 'click', () => {
-      if (this.search?.classList.toggle('expanded')) this.search.focus();
+      if (!this.search?.classList.toggle('expanded')) return;
+      this.search.focus();
+      this.search.select(); // typing replaces the name that the device's position left there
     });
     lifetime.listen(this.search, 'keydown', ({ key, isComposing }) => {
       if (key === 'Enter' && !isComposing) options.onSearch(this.search!.value);
