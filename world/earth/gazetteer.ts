@@ -94,7 +94,9 @@ function adminEntries(file: string, kind: Entry['kind']): Entry[] {
     .filter(({ polygons }) => polygons.length > 0)
     .map(({ name, nameEn, full, iso2, country, label, d, polygons }) => {
       const box = boxOf(polygons.flatMap(([outline]) => decodeDeltaRing(outline!, d ?? meta.decimals)));
-      const spot = label ? { lon: label[0], lat: label[1] } : middleOf(boxOf(decodeDeltaRing(polygons[0]![0]!, d ?? meta.decimals)));
+      const spot = label
+        ? { lon: label[0], lat: label[1] }
+        : middleOf(boxOf(decodeDeltaRing(polygons[0]![0]!, d ?? meta.decimals)));
       return {
         name: full ?? (kind === 'country' && iso2 === 'US' ? 'United States' : (nameEn ?? name)),
         kind,

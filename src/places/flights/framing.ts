@@ -93,7 +93,7 @@ export async function boxFromPacks(
     scope === 'country'
       ? ((await packs.lookupBoundaryByName(`country of ${place.name}`, { near })) ??
         (await packs.lookupBoundaryByName(`country of ${query}`, { near })) ??
- (await packs.countryAt(near)))
+        (await packs.countryAt(near)))
       : await packs.boundaryContainingPoint([place.name, query], near.lat, near.lon, scope);
   if (!boundary) return null;
   const [west, south, east, north] = mainlandBox(boundary.polygons);

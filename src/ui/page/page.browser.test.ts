@@ -66,7 +66,7 @@ test('ids are unique, references lead somewhere and every control has a name', (
   expect(ids.filter((id, at) => ids.indexOf(id) !== at)).toEqual([]);
   for (const attribute of ['aria-labelledby', 'aria-describedby', 'aria-controls', 'data-collapse-target']) {
     for (const holder of document.querySelectorAll(`[${attribute}]`))
-      expect(ids).toContain(holder.getAttribute(attribute));
+      expect(ids).toEqual(expect.arrayContaining(holder.getAttribute(attribute)!.split(' ')));
   }
   for (const button of document.querySelectorAll('button')) {
     expect(button.ariaLabel || button.textContent!.trim(), button.outerHTML).not.toBe('');
