@@ -23,6 +23,7 @@ import { createCycloneLayer } from '../layers/weather/cyclones/cycloneLayer.ts';
 import { createWeatherImageryLayer } from '../layers/weather/imagery/weatherImageryLayer.ts';
 import type { WeatherClock } from '../layers/weather/weatherClock.ts';
 import { createWindLayer } from '../layers/weather/wind/windLayer.ts';
+import { contactSonar } from '../overlay/sonar/sonarActivity.ts';
 import type { AppSources } from './defaultSources.ts';
 
 export interface LayerInput extends LayerServices {
@@ -62,7 +63,12 @@ export const LAYER_BINDINGS: LayerBindings = {
   'telegeography-submarine-cables': (input) => createCablesLayer({ ...input, source: input.sources.cables }),
   satellites: (input) => createSatellitesLayer({ ...input, source: input.sources.satellites }),
   'rocket-launches': (input) =>
-    createRocketMissionLayer({ ...input, source: input.sources.launches, satellites: input.layers.satellites }),
+    createRocketMissionLayer({
+      ...input,
+      sonar: contactSonar,
+      source: input.sources.launches,
+      satellites: input.layers.satellites,
+    }),
   traffic: (input) => createTrafficLayer({ ...input, source: input.sources.traffic }),
   transit: (input) => createTransitLayer({ ...input, source: input.sources.transit }),
   bikeshare: (input) => createBikeshareLayer({ ...input, source: input.sources.bikeshare }),

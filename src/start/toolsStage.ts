@@ -87,6 +87,7 @@ export function setUpTools(input: ToolsStageInput): PageTools {
         dataManager,
         mapStackController,
         releaseCamera: () => styleManager.releaseFollowCamera(),
+        setStyle: (style) => styleManager.setStyle(style, { userInitiated: true }),
       }),
     }),
   );

@@ -1,12 +1,14 @@
 import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
 import type { DataLayer } from '../dataLayer.ts';
 import type { DataManager } from '../manager/dataManager.ts';
+import { VIEW_LINK_STYLE_TOKENS } from './shareHash.ts';
 
 export interface ViewRunnerOptions {
   readonly dataManager: DataManager;
   readonly mapStackController: Pick<MapSourceController, 'getStacks' | 'getState' | 'setStack'>;
   /** Frees the camera from whatever it follows. */
   readonly releaseCamera?: () => void;
+  readonly setStyle?: (style: string) => void;
 }
 
 /** What a tool reports; further fields tell the state after it ran. */
@@ -17,11 +19,17 @@ export interface ViewToolResult {
   readonly [field: string]: unknown;
 }
 
-/** The tools that an embedding page needs to choose layers, the map, and what the camera follows. */
-export function createViewRunner({ dataManager, mapStackController, releaseCamera }: ViewRunnerOptions) {
+/** The tools that an embedding page needs to choose layers, the map, the style, and what the camera follows. */
+export function createViewRunner({ dataManager, mapStackController, releaseCamera, setStyle }: ViewRunnerOptions) {
   const tools: Record<string, (args: Record<string, unknown>) => Promise<Omit<ViewToolResult, 'action'>>> = {
     set_layer_visibility: ({ layerId, enabled }) => setLayerVisibility(String(layerId ?? 'missing'), Boolean(enabled)),
     set_map_stack: ({ stack }) => setMapStack(String(stack ?? 'missing')),
+    async set_visual_style({ style }) {
+      const isKnown = typeof style === 'string' && Object.hasOwn(VIEW_LINK_STYLE_TOKENS, style);
+      if (!isKnown || !setStyle) return { ok: false, error: `Unknown visual style: ${style ?? 'missing'}` };
+      setStyle(style);
+      return { ok: true, style };
+    },
     async track_entity({ query, layerId }) {
       const layer: DataLayer | undefined = dataManager.layers.get(String(layerId))?.module;
       const ok = layer?.trackById?.(String(query), { origin: 'tool' }) === true;

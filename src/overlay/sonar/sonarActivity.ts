@@ -1,3 +1,4 @@
+import { createSonarSweepField } from './sonarField.ts';
 import { isCyberSonarEnabled } from './sonarSettings.ts';
 
 /** Painters move the sweep by repainting this often, not in every frame. */
@@ -36,3 +37,6 @@ export function sonarRepaintDelayMs(lastMs: number, nowMs: number, intervalMs = 
   const delayMs = intervalMs - (nowMs - lastMs);
   return intervalMs > 0 && Number.isFinite(delayMs) ? Math.max(0, delayMs) : 0;
 }
+
+/** What painters are handed. */
+export const contactSonar = Object.freeze({ isContactSonarActive, createSonarSweepField });

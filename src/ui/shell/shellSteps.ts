@@ -6,8 +6,7 @@ import { Lifetime } from '../../lib/lifetime.ts';
 import { interruptCameraMotion } from '../../overlay/camera/cameraMotion.ts';
 import { cancelClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { destroyTrackedReadout, initTrackedReadout } from '../../overlay/selection/trackedReadout.ts';
-import { isContactSonarActive } from '../../overlay/sonar/sonarActivity.ts';
-import { createSonarSweepField } from '../../overlay/sonar/sonarField.ts';
+import { contactSonar } from '../../overlay/sonar/sonarActivity.ts';
 import { destroyWorldOverlay, initWorldOverlay } from '../../overlay/world/worldOverlay.ts';
 import { createMapSourceControls } from '../commandDock/mapSourceControls.ts';
 import { createAircraftDisplay } from '../display/aircraftDisplay.ts';
@@ -121,7 +120,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   },
 
   function overlays({ viewer }) {
-    initWorldOverlay(viewer, { sonar: { isContactSonarActive, createSonarSweepField } });
+    initWorldOverlay(viewer, { sonar: contactSonar });
     initTrackedReadout(viewer);
   },
 

@@ -1,4 +1,5 @@
 import { Cartesian2, type Scene } from '@cesium/engine';
+import { NVG_LENS, styleStageName } from '../../../overlay/styleLens.ts';
 
 /**
  * Two visual styles bend or coarsen the picture, so that what is seen at a point is drawn elsewhere in the scene.
@@ -7,14 +8,15 @@ import { Cartesian2, type Scene } from '@cesium/engine';
 export function undistortedPoint(scene: Scene, style: string, { x, y }: Cartesian2): Cartesian2 | null {
   if (style !== 'thermal' && style !== 'surveillance') return null;
   const stages = Array.from({ length: scene.postProcessStages.length }, (_, i) => scene.postProcessStages.get(i));
-  const stage = stages.find(({ name }) => name === `zelmora_${style}`);
+  const stage = stages.find(({ name }) => name === styleStageName(style));
   if (!stage?.enabled) return null;
   const { intensity = 1, pixelation = 1 } = stage.uniforms as { intensity?: number; pixelation?: number };
   const { clientWidth, clientHeight } = scene.canvas;
 
   const [a, b] = [(2 * x) / clientWidth - 1, 1 - (2 * y) / clientHeight];
   const radiusSq = a * a + b * b;
-  const barrel = style === 'surveillance' ? 1 + radiusSq * intensity * (0.25 + radiusSq * 0.075) : 1;
+  const { strength, square, fourth } = NVG_LENS;
+  const barrel = style === 'surveillance' ? 1 + radiusSq * strength * intensity * (square + radiusSq * fourth) : 1;
   const cell = 1 + (pixelation - 1) * intensity;
   const snap = (offset: number, pixels: number) => {
     const share = (offset * barrel + 1) / 2;

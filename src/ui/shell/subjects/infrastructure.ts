@@ -1,5 +1,7 @@
 import type { DataLayer } from '../../../data/dataLayer.ts';
 import type { GlobalContextLayer } from '../../../layers/globalContext/globalContextLayer.ts';
+import { isContactSonarActive } from '../../../overlay/sonar/sonarActivity.ts';
+import { createSonarSweepField } from '../../../overlay/sonar/sonarField.ts';
 import { createAwarenessView } from '../../context/awarenessView.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
@@ -11,7 +13,12 @@ export const infrastructure: ShellSubject = {
     const layer = layers.militaryAwarenessLayer as GlobalContextLayer | undefined;
     const panel = document.getElementById('military-awareness-panel');
     if (!layer || !panel) return;
-    const view = createAwarenessView({ viewer, layer, panel });
+    const view = createAwarenessView({
+      viewer,
+      layer,
+      panel,
+      readSweep: (width, height) => (isContactSonarActive() ? createSonarSweepField(width, height).at : null),
+    });
     lifetime.add(() => view.destroy());
     lifetime.add(layer.subscribe(() => panel.parentElement?.toggleAttribute('hidden', !layer.isOn())));
   },
