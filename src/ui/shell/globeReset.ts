@@ -26,8 +26,14 @@ export function createGlobeReset(
   viewer: GlobeViewer,
   navigation: NavigationCoordinator,
   worldJump: WorldJump,
+  beforeReset: () => void,
 ): GlobeReset {
   const button = document.getElementById('reset-globe-view');
+  const cockpitButton = document.getElementById('cockpit-reset-globe');
+  const label = (verb: 'Reset' | 'Resetting') => {
+    if (button) button.ariaLabel = `${verb} to full globe view`;
+    if (cockpitButton) cockpitButton.ariaLabel = `${verb} cockpit to full globe view`;
+  };
   let running: Promise<GlobeResetResult> | null = null;
   let cancelRunning = () => {};
   let destroyed = false;
@@ -36,6 +42,7 @@ export function createGlobeReset(
     if (destroyed) return Promise.resolve({ ok: false, action: 'zoom_to_globe', cancelled: true });
     running ??= new Promise((resolve) => {
       navigation.stampNavigation();
+      beforeReset();
       navigation.releaseFollowCamera({ preserveVesselSelection: false });
       let isOver = false;
       const finish = (cancelled: boolean) => {
@@ -44,12 +51,12 @@ export function createGlobeReset(
         clearTimeout(watchdog);
         running = null;
         worldJump.end();
-        if (button) button.ariaLabel = 'Reset to full globe view';
+        label('Reset');
         resolve({ ok: !cancelled, action: 'zoom_to_globe', cancelled, ...whereabouts(viewer) });
       };
       const watchdog = setTimeout(() => finish(!isAtGlobeView(viewer)), WATCHDOG_MS);
       cancelRunning = () => finish(true);
-      if (button) button.ariaLabel = 'Resetting to full globe view';
+      label('Resetting');
       flyToGlobeView(viewer, {
         onStart: worldJump.begin,
         onComplete: () => finish(false),
@@ -60,12 +67,12 @@ export function createGlobeReset(
   }
 
   const onClick = () => void resetToGlobeView();
-  button?.addEventListener('click', onClick);
+  for (const each of [button, cockpitButton]) each?.addEventListener('click', onClick);
   return {
     resetToGlobeView,
     destroy() {
       destroyed = true;
-      button?.removeEventListener('click', onClick);
+      for (const each of [button, cockpitButton]) each?.removeEventListener('click', onClick);
       cancelRunning();
     },
   };

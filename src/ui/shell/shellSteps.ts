@@ -89,7 +89,9 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       for (const subject of SHELL_SUBJECTS) subject.onWorldJump?.(parts, isJumping);
       if (!isJumping) parts.feedback.updateTrafficSyncChip(true);
     });
-    parts.globeReset = createGlobeReset(parts.viewer, parts.navigation, parts.worldJump);
+    parts.globeReset = createGlobeReset(parts.viewer, parts.navigation, parts.worldJump, () => {
+      for (const subject of SHELL_SUBJECTS) subject.onGlobeReset?.(parts);
+    });
   },
 
   function shareLinks(parts) {

@@ -25,6 +25,8 @@ export interface ShellSubject {
   connect?(parts: ShellParts, dataManager: DataManager): void;
   /** A long flight between cities or up to the globe view begins or ends; work that follows the view may pause. */
   onWorldJump?(parts: ShellParts, isJumping: boolean): void;
+  /** The view is about to be reset to the whole globe: whoever holds the camera, such as the cockpit, lets go. */
+  onGlobeReset?(parts: ShellParts): void;
   operations?(parts: ShellParts): Partial<SubjectOperations>;
   /** Its share of `getControlState`. */
   controlState?(parts: ShellParts): object;
