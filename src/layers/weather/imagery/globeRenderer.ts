@@ -32,7 +32,7 @@ const MAX_MOSAIC_BYTES = 4 * 1024 ** 2;
 const MAX_TILE_BYTES = MAX_MOSAIC_BYTES + 64 * 1024;
 const MAX_PREFETCHED_TILES = 8;
 
-/** Drapes frames on the globe. The next one loads unseen, and the last one leaves only after it has been drawn. */
+/** Drapes frames on the globe. The next one loads unseen, and then takes the place of the last. */
 export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRenderer {
   const { viewer, getHost, onChange, timeoutMs, fetchImpl } = options;
   const loader = new FrameLoader(options);
@@ -75,6 +75,8 @@ export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRen
 
   function commit(frame: DrapedFrame): void {
     if (shown) {
+      // At one stroke: two translucent frames drawn together would flash.
+      shown.layer.alpha = 0;
       retiring.add(shown);
       void nextRender().then(closeRetiring);
     }
