@@ -1,5 +1,5 @@
 import type { CctvCamera } from '../model/pose.ts';
-import { createCanvas } from '../scene/framePainting.ts';
+import { createCanvas, loadStill } from '../scene/framePainting.ts';
 
 export const CARD_FRAME_TICK_MS = 250;
 const CARD_FRAME_BURST_MAX_IN_FLIGHT = 4;
@@ -136,15 +136,10 @@ function cameraFrameRefreshMs({ provider }: CctvCamera): number {
 }
 
 async function loadThumbnail(url: string, signal: AbortSignal): Promise<HTMLCanvasElement | null> {
-  const image = new Image();
-  signal.addEventListener('abort', () => image.removeAttribute('src'));
-  image.src = url;
-  try {
-    await image.decode();
-    const canvas = createCanvas(CARD_FRAME_WIDTH, CARD_FRAME_HEIGHT);
-    canvas.getContext('2d')!.drawImage(image, 0, 0, CARD_FRAME_WIDTH, CARD_FRAME_HEIGHT);
-    return canvas;
-  } catch {
-    return null;
-  }
+  const still = await loadStill(url, signal);
+  if (!still) return null;
+  const canvas = createCanvas(CARD_FRAME_WIDTH, CARD_FRAME_HEIGHT);
+  canvas.getContext('2d')!.drawImage(still, 0, 0, CARD_FRAME_WIDTH, CARD_FRAME_HEIGHT);
+  still.close();
+  return canvas;
 }

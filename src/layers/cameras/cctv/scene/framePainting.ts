@@ -29,14 +29,20 @@ export function paintProjectionPlaceholder(ctx: CanvasRenderingContext2D, camera
   ctx.fillText((status || 'NO FEED').toUpperCase().slice(0, 58), 46, height - 42);
 }
 
-/** The same for two stills that look the same; null for a picture that can't be read. */
-export function projectionFrameSignature(image: HTMLImageElement): number | null {
+/** Null when it failed. A bitmap, since its memory can be given back at once; the browser holds on to image elements. */
+export async function loadStill(url: string, signal: AbortSignal): Promise<ImageBitmap | null> {
   try {
-    const ctx = createCanvas(64, 36).getContext('2d', { willReadFrequently: true })!;
-    ctx.drawImage(image, 0, 0, 64, 36);
-    const { data } = ctx.getImageData(0, 0, 64, 36);
-    return data.reduce((hash, byte, index) => (index % 4 === 3 ? hash : fnvStep(hash, byte)), FNV_OFFSET_BASIS);
+    const response = await fetch(url, { signal });
+    return response.ok ? await createImageBitmap(await response.blob()) : null;
   } catch {
     return null;
   }
+}
+
+/** The same for two stills that look the same. */
+export function projectionFrameSignature(still: ImageBitmap): number {
+  const ctx = createCanvas(64, 36).getContext('2d', { willReadFrequently: true })!;
+  ctx.drawImage(still, 0, 0, 64, 36);
+  const { data } = ctx.getImageData(0, 0, 64, 36);
+  return data.reduce((hash, byte, index) => (index % 4 === 3 ? hash : fnvStep(hash, byte)), FNV_OFFSET_BASIS);
 }

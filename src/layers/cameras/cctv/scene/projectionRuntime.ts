@@ -15,6 +15,7 @@ import type { CctvSource } from '../cctvSource.ts';
 import { type CctvCamera, isVideoFeedType } from '../model/pose.ts';
 import {
   createCanvas,
+  loadStill,
   PROJECTION_CANVAS_HEIGHT,
   PROJECTION_CANVAS_WIDTH,
   paintProjectionPlaceholder,
@@ -46,10 +47,11 @@ export class ProjectionRuntime {
   readonly #appearance: MaterialAppearance;
   /** Painted in turn: the engine uploads a texture only when it is handed another canvas. */
   readonly #buffers: HTMLCanvasElement[] = [];
-  readonly #image = new Image();
+  readonly #ending = new AbortController();
   #video: HTMLVideoElement | null = null;
   #playback: LivePlayback | null = null;
-  #still: 'none' | 'loading' | 'loaded' = 'none';
+  /** A bitmap that waits to be painted. */
+  #still: 'none' | 'loading' | ImageBitmap = 'none';
   /** Names what the plane shows, so that the same is never uploaded twice. */
   #shown = '';
   #lastRequestAt = Number.NEGATIVE_INFINITY;
@@ -71,14 +73,6 @@ export class ProjectionRuntime {
     });
     parent.add(this.#shapes);
 
-    this.#image.crossOrigin = 'anonymous';
-    this.#image.decoding = 'async';
-    this.#image.onload = () => {
-      this.#still = 'loaded';
-    };
-    this.#image.onerror = () => {
-      this.#still = 'none';
-    };
     if (isVideoFeedType(camera.feedType)) this.#startVideo();
     else this.refreshProjectionImage();
   }
@@ -101,9 +95,13 @@ export class ProjectionRuntime {
     if (this.#video || this.#still === 'loading') return;
     const { source, camera } = this.#options;
     this.#lastRequestAt = Date.now();
-    this.#still = 'loading';
+    this.#setStill('loading');
     const bucket = Math.floor(this.#lastRequestAt / STILL_REFRESH_MS);
-    this.#image.src = `${source.getFrameUrl(camera, STILL_REFRESH_MS)}&projTs=${bucket}`;
+    const { signal } = this.#ending;
+    void loadStill(`${source.getFrameUrl(camera, STILL_REFRESH_MS)}&projTs=${bucket}`, signal).then((still) => {
+      if (signal.aborted) still?.close();
+      else this.#setStill(still ?? 'none');
+    });
   }
 
   /** Before each frame in which the plane is shown. */
@@ -114,7 +112,7 @@ export class ProjectionRuntime {
       return;
     }
     const now = Date.now();
-    if (this.#still === 'loaded') this.#showStill(now);
+    if (typeof this.#still === 'object') this.#showStill(this.#still);
     else if (!/^(still|video)/.test(this.#shown) && now - this.#lastSwapAt >= TEXTURE_SWAP_INTERVAL_MS) {
       const status = this.#options.readStatus();
       this.#paint(`placeholder ${status}`, (ctx) => paintProjectionPlaceholder(ctx, this.#options.camera, status));
@@ -124,8 +122,8 @@ export class ProjectionRuntime {
 
   destroy(): void {
     this.#playback?.dispose();
-    this.#image.onload = this.#image.onerror = null;
-    this.#image.removeAttribute('src');
+    this.#ending.abort();
+    this.#setStill('none');
     this.#options.parent.remove(this.#shapes);
     this.#appearance.material.destroy();
     // Gives the pixels back at once; the collector doesn't know how heavy a canvas is.
@@ -156,10 +154,15 @@ export class ProjectionRuntime {
     this.#appearance.material.uniforms.image = Object.assign(video, { width, height });
   }
 
-  #showStill(now: number): void {
-    this.#still = 'none';
-    const name = `still ${projectionFrameSignature(this.#image) ?? now}`;
-    this.#paint(name, (ctx) => ctx.drawImage(this.#image, 0, 0, PROJECTION_CANVAS_WIDTH, PROJECTION_CANVAS_HEIGHT));
+  #showStill(still: ImageBitmap): void {
+    const name = `still ${projectionFrameSignature(still)}`;
+    this.#paint(name, (ctx) => ctx.drawImage(still, 0, 0, PROJECTION_CANVAS_WIDTH, PROJECTION_CANVAS_HEIGHT));
+    this.#setStill('none');
+  }
+
+  #setStill(still: 'none' | 'loading' | ImageBitmap): void {
+    if (typeof this.#still === 'object') this.#still.close();
+    this.#still = still;
   }
 
   #paint(name: string, paint: (ctx: CanvasRenderingContext2D) => void): void {
