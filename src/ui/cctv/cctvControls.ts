@@ -20,6 +20,9 @@ export type PanelLayer = Pick<
   'subscribe' | 'focusNearest' | 'focusCamera' | 'selectCamera' | 'cycleCamera' | 'getActiveVideoElement'
 >;
 
+/** Ten thousand options slow every layout of the page, so a long list is filled only while the user is in it. */
+const MAX_STANDING_OPTIONS = 500;
+
 const COVERAGE = {
   off: { label: 'COVERAGE OFF', next: 'on' },
   on: { label: 'COVERAGE ON', next: 'viewshed' },
@@ -43,6 +46,7 @@ export class CctvControls {
   #listed: readonly CctvListEntry[] | null = null;
   #lastActiveId: string | null = null;
   #isLiveOnly = false;
+  #isListInUse = false;
 
   constructor({ cctv, actions }: { cctv: PanelLayer; actions: CctvActions }) {
     this.#cctv = cctv;
@@ -94,6 +98,12 @@ export class CctvControls {
       if (this.#isLiveOnly && live[0] && !live.some(({ id }) => id === state.activeCameraId))
         this.#choose(live[0].id, 2.2);
     });
+    for (const type of ['pointerdown', 'focus', 'blur']) {
+      this.#lifetime.listen(this.#select, type, () => {
+        this.#isListInUse = type !== 'blur';
+        if (this.#state) this.#renderCameraList(this.#state);
+      });
+    }
     this.#lifetime.listen(this.#select, 'change', () => this.#choose(this.#select.value, 2.2));
   }
 
@@ -152,10 +162,12 @@ export class CctvControls {
       ? `Filter to live streaming video cameras (${liveCount} available)`
       : 'No live streaming cameras available in current catalog';
     const shown = this.#isLiveOnly ? this.#liveCameras : cameraList;
-    if (shown !== this.#listed) {
-      this.#listed = shown;
+    const isWhole = shown.length <= MAX_STANDING_OPTIONS || this.#isListInUse;
+    const listed = isWhole ? shown : shown.filter(({ id }) => id === activeCameraId);
+    if (isWhole ? listed !== this.#listed : this.#listed?.length !== 1 || listed[0] !== this.#listed[0]) {
+      this.#listed = listed;
       const options = new DocumentFragment();
-      for (const { id, city, name, feedType } of shown) {
+      for (const { id, city, name, feedType } of listed) {
         options.append(new Option(`${isVideoFeedType(feedType) ? '🔴 LIVE · ' : ''}${city} · ${name}`, id));
       }
       this.#select.replaceChildren(options);

@@ -1,5 +1,5 @@
 import {
-  type Cartesian2,
+  Cartesian2,
   Cartesian3,
   Color,
   type PointPrimitive,
@@ -186,6 +186,11 @@ export class CalibrationGizmo {
 
   #pickPart(position: Cartesian2): GizmoPart | null {
     const { scene } = this.#options.viewer;
+    // Points come first: from behind the camera, the pitch ring lies right over the range handle.
+    for (const [part, point] of this.#shapes.show ? this.#points : []) {
+      const place = scene.cartesianToCanvasCoordinates(point.position);
+      if (place && Cartesian2.distance(place, position) <= (PICK_WINDOW_PX + point.pixelSize) / 2) return part;
+    }
     const partOf = (picked: unknown) => {
       const id = resolvePickId(picked);
       return id?.startsWith(GIZMO_ID_PREFIX) ? (id.slice(GIZMO_ID_PREFIX.length) as GizmoPart) : null;
