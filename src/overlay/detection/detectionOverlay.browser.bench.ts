@@ -5,8 +5,14 @@ import { Horizon } from '../world/horizon.ts';
 import { wipe } from '../world/paintLanes.ts';
 import { createTestDetection, spreadObjects } from './testing/testDetection.ts';
 
+const LONG_ENOUGH = { time: 2000, warmupTime: 700 };
 const objects = spreadObjects(25_000, 'AIR');
-const { viewer, detection, drawFrame } = createTestDetection([{ id: 'flights', getDetectableObjects: () => objects }]);
+let paintedFrames = 0;
+const getDetectableObjects = () => {
+  paintedFrames += 1;
+  return objects;
+};
+const { viewer, detection, drawFrame } = createTestDetection([{ id: 'flights', getDetectableObjects }]);
 const ctx = (document.getElementById('world-overlay-detection-surface') as HTMLCanvasElement).getContext('2d')!;
 const { camera } = viewer;
 const horizon = new Horizon();
@@ -15,31 +21,44 @@ const clip = new Cartesian4();
 drawFrame();
 
 describe(`a Detection frame, ${detection.readDetectionDiagnostics()?.visibleCount} visible of 25,000 objects`, () => {
-  bench('floor: projecting the points, and stroking their brackets', () => {
-    Matrix4.multiply(camera.frustum.projectionMatrix, camera.viewMatrix, matrix);
-    horizon.setCamera(camera.positionWC);
-    const path = new Path2D();
-    for (const { position } of objects) {
-      if (!horizon.isPointVisible(position)) continue;
-      Matrix4.multiplyByVector(matrix, Cartesian4.fromElements(position.x, position.y, position.z, 1, clip), clip);
-      appendCornerBracket(path, 720 + (720 * clip.x) / clip.w, 450 - (450 * clip.y) / clip.w, 7, 5);
-    }
-    wipe(ctx, 1);
-    ctx.stroke(path);
-  });
+  bench(
+    'floor: projecting the points, and drawing their brackets and the scanlines',
+    () => {
+      Matrix4.multiply(camera.frustum.projectionMatrix, camera.viewMatrix, matrix);
+      horizon.setCamera(camera.positionWC);
+      const path = new Path2D();
+      for (const { position } of objects) {
+        if (!horizon.isPointVisible(position)) continue;
+        Matrix4.multiplyByVector(matrix, Cartesian4.fromElements(position.x, position.y, position.z, 1, clip), clip);
+        appendCornerBracket(path, 720 + (720 * clip.x) / clip.w, 450 - (450 * clip.y) / clip.w, 7, 5);
+      }
+      wipe(ctx, 1);
+      ctx.stroke(path);
+      for (let y = 0; y < 900; y += 4) ctx.fillRect(0, y, 1440, 1);
+    },
+    LONG_ENOUGH,
+  );
 
-  // A slow frame has the next one skipped, so look at the count of skips before trusting these.
   bench(
     'while the globe turns',
     () => {
       camera.rotateRight(0.0001);
-      drawFrame();
+      paintFrame();
     },
-    { teardown: () => console.info(`${detection.readDetectionDiagnostics()?.throttleSkipCount} frames skipped`) },
+    LONG_ENOUGH,
   );
 
-  bench('choosing the callouts anew in every frame', () => {
-    detection.markSourcesChanged();
-    drawFrame();
-  });
+  bench(
+    'choosing the callouts anew in every frame',
+    () => {
+      detection.markSourcesChanged();
+      paintFrame();
+    },
+    LONG_ENOUGH,
+  );
 });
+
+/** After a slow frame the next one is skipped, which must not count as a fast one. */
+function paintFrame(): void {
+  for (const before = paintedFrames; paintedFrames === before; ) drawFrame();
+}

@@ -246,7 +246,7 @@ export class OverlayStage {
     const view = this.#view;
     const frame = this.#frame;
     Matrix4.multiply(camera.frustum.projectionMatrix, camera.viewMatrix, this.#viewProjection);
-    this.#cameraMoving = this.#hasLastView && !Matrix4.equals(this.#viewProjection, this.#lastViewProjection);
+    this.#cameraMoving = this.#hasLastView && !isSameView(this.#viewProjection, this.#lastViewProjection);
     Matrix4.clone(this.#viewProjection, this.#lastViewProjection);
     this.#hasLastView = true;
     frame.cameraPosition = camera.positionWC;
@@ -333,4 +333,13 @@ export class OverlayStage {
       if (this.#sonar?.isContactSonarActive()) this.requestFrame({ solve: false });
     }, SONAR_REPAINT_INTERVAL_MS);
   }
+}
+
+/** A camera at rest still trembles in the last bits of its matrix, which would ask for frames without end. */
+function isSameView(a: Matrix4, b: Matrix4): boolean {
+  for (let index = 0; index < 16; index += 1) {
+    // The last column is in metres, the others are directions.
+    if (!(Math.abs(a[index]! - b[index]!) <= (index < 12 ? 1e-12 : 1e-5))) return false;
+  }
+  return true;
 }
