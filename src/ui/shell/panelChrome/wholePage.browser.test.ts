@@ -53,7 +53,7 @@ test.each([
   const regions = document.querySelectorAll(
     '#title-bar, #top-center-actions, #global-loading-status, #command-dock, .dock-pinned > .dock-popover-content, #key-setup-chip, .stacks [data-panel-id]:not(.collapsed)',
   );
-  const shown = [...regions].filter((region) => region.checkVisibility());
+  const shown = [...regions].filter((region) => region.checkVisibility({ visibilityProperty: true }));
   const seen = width > 720 ? shown : shown.filter(({ id }) => id !== 'key-setup-chip');
   expect(findCollisions(seen)).toEqual([]);
   expect(find('data-panel').getBoundingClientRect().height).toBeGreaterThan(120);
