@@ -1,4 +1,4 @@
-import type { Cartesian2, Cartesian3 } from '@cesium/engine';
+import type { Cartesian2 } from '@cesium/engine';
 import type { GlobeViewer } from './globeViewer.ts';
 
 type Scene = GlobeViewer['scene'];
@@ -13,10 +13,4 @@ export function pickAround(scene: Scene, point: Cartesian2, reachPx: number, mos
   const density = scene.drawingBufferWidth / scene.canvas.clientWidth;
   const size = 2 * Math.max(1, Math.round(reachPx * density)) + 1;
   return _picking.pick(scene, point, size, size, most);
-}
-
-/** Picking can answer with the Earth's centre, or with no number at all. */
-export function isPickedWorldPosition(position: Cartesian3 | null | undefined): position is Cartesian3 {
-  const radiusM = position ? Math.hypot(position.x, position.y, position.z) : 0;
-  return radiusM >= 6e6 && radiusM <= 1e9;
 }

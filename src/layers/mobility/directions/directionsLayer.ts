@@ -6,7 +6,7 @@ import type { LayerShellServices } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
-import { isPickedWorldPosition } from '../../../engine/scenePicks.ts';
+import { isPickedWorldPosition } from '../../../places/view/screenPicks.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import type { PointerLease } from '../../../overlay/picking/pointerOwnership.ts';
 import { type DirectionsSnapshot, directionsRowControls, directionsStats, type RouteEnd } from './directionsRow.ts';

@@ -13,6 +13,7 @@ import { VehicleMarkers } from './vehicleMarkers.ts';
 describe('a frame of 3,000 transit vehicles', () => {
   const viewer = createTestGlobe({ width: 400, height: 400 });
   viewer.useDefaultRenderLoop = false;
+  viewer.scene.globe.show = true;
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(-71.03, 42.36, 40_000) });
   const services = createTestServices();
   let now = 30_000;
