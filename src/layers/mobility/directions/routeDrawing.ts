@@ -1,11 +1,9 @@
 import {
   BlendOption,
-  Cartesian2,
   Cartesian3,
   ClassificationType,
   Color,
   HeightReference,
-  LabelStyle,
   type MaterialProperty,
   type PointPrimitive,
   PointPrimitiveCollection,
@@ -37,22 +35,15 @@ export function drawMarker({ entities }: GlobeViewer, end: RouteEnd, place: LatL
   const id = `directions:marker:${letter}`;
   entities.removeById(id);
   if (!place) return;
-  const onGround = {
-    heightReference: HeightReference.CLAMP_TO_GROUND,
-    disableDepthTestDistance: Number.POSITIVE_INFINITY,
-    outlineColor: Color.BLACK,
-  };
   entities.add({
     id,
     position: Cartesian3.fromDegrees(place.lon, place.lat),
-    point: { ...onGround, pixelSize: 14, color: Color.fromCssColorString(END_COLORS[end]), outlineWidth: 2 },
-    label: {
-      ...onGround,
-      text: letter,
-      font: 'bold 13px "JetBrains Mono", "SF Mono", monospace',
-      style: LabelStyle.FILL_AND_OUTLINE,
-      outlineWidth: 3,
-      pixelOffset: new Cartesian2(0, -20),
+    // One picture for dot and letter: a label on the ground keeps its first height, which on high land is far below.
+    billboard: {
+      image: markerImage(letter, END_COLORS[end]),
+      scale: 0.5,
+      heightReference: HeightReference.CLAMP_TO_GROUND,
+      disableDepthTestDistance: Number.POSITIVE_INFINITY,
     },
   });
 }
@@ -163,4 +154,24 @@ export class RouteDrawing {
     const floorM = isFlatGlobe(this.#viewer.scene) ? 0 : cachedGroundFloor(lat, lon);
     return floorM === null ? null : Cartesian3.fromDegrees(lon, lat, floorM + GROUND_FLOOR_LIFT_M);
   }
+}
+
+/** A dot in the middle and the letter above it, at twice their size on the screen. */
+function markerImage(letter: string, color: string): HTMLCanvasElement {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 40, height: 120 });
+  const context = Object.assign(canvas.getContext('2d')!, {
+    font: 'bold 26px "JetBrains Mono", "SF Mono", monospace',
+    textAlign: 'center',
+    textBaseline: 'middle',
+    lineJoin: 'round',
+    lineWidth: 7,
+    fillStyle: color,
+  });
+  context.arc(20, 60, 14, 0, 2 * Math.PI);
+  context.stroke();
+  context.fill();
+  context.fillStyle = 'white';
+  context.strokeText(letter, 20, 20);
+  context.fillText(letter, 20, 20);
+  return canvas;
 }

@@ -16,7 +16,7 @@ describe('a frame of 3,000 transit vehicles', () => {
   viewer.scene.globe.show = true;
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(-71.03, 42.36, 40_000) });
   const services = createTestServices();
-  let now = 30_000;
+  let now = 60_000;
   const clocks = { wall: () => now, mono: () => now };
   const heights = new TransitHeights(viewer, services.surface);
   const markers = new VehicleMarkers({ ...services, viewer, heights, clocks, on: new Lifetime() });
@@ -27,17 +27,18 @@ describe('a frame of 3,000 transit vehicles', () => {
     const report = { id: `${i}`, lat: 42.3 + Math.floor(i / 60) * 0.001, lon: -71.06 + (i % 60) * 0.001 };
     const vehicle = new TransitVehicle(report.id, TRANSIT_FEEDS[0]!, report, budget, lag);
     for (let step = 0; step < 120; step++)
-      vehicle.track.append({ ...report, t: step * 30_000, lat: report.lat + step * 0.0022 });
+      vehicle.track.append({ ...report, t: step * 30_000 + ((i * 7_919) % 30_000), lat: report.lat + step * 0.0022 });
     markers.update(vehicle);
   }
   markers.refreshVisibility();
   const { animated } = markers;
   if (animated.length !== 3_000) throw new Error(`Only ${animated.length} vehicles move`);
 
-  bench('playing them back', () => {
+  const frame = () => {
     now += 16;
     markers.onFrame();
-  });
+  };
+  bench('playing them back', frame, { warmupTime: 1_000, time: 1_500 });
 
   const position = new Cartesian3(6e6, 0, 0);
   bench('floor: writing their billboards', () => {

@@ -9,7 +9,7 @@ import {
 import type { LayerServices } from '../../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import type { Lifetime } from '../../../../lib/lifetime.ts';
-import { projectedHeadingAngle } from '../../../../overlay/sprites/screenRotation.ts';
+import { projectedHeadingAngle, screenRotationForCourse } from '../../../../overlay/sprites/screenRotation.ts';
 import { cameraHorizonOccluder, cameraPoseSignature } from '../../../../overlay/sprites/spritePass.ts';
 import type { StyleClass } from '../../visualStyle.ts';
 import type { Clocks, TransitVehicle } from '../transitVehicle.ts';
@@ -292,8 +292,10 @@ export class VehicleMarkers {
     const { courseDeg } = marker.vehicle;
     marker.rotationCourse = courseDeg;
     Cartesian3.clone(position, marker.rotationPosition);
+    // Reading the angle off the screen is a little more exact, and too slow for thousands.
+    const angleOf = marker === this.#selected ? projectedHeadingAngle : screenRotationForCourse;
     billboard.rotation = Number.isNaN(courseDeg)
       ? 0
-      : projectedHeadingAngle(this.#options.viewer.scene, position, courseDeg, billboard.rotation);
+      : angleOf(this.#options.viewer.scene, position, courseDeg, billboard.rotation);
   }
 }
