@@ -13,7 +13,7 @@ import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { ensureFlowFabricRegistered, FlowMaterialProperty } from '../../../overlay/annotations/flowMaterial.ts';
-import { isFlatGlobe } from '../ground.ts';
+import { globeHeightM, isFlatGlobe } from '../ground.ts';
 import { SINGLE_CARD, selectedCard } from '../selectedCard.ts';
 import type { RouteEnd } from './directionsRow.ts';
 import type { RouteRecord } from './routeSource.ts';
@@ -127,7 +127,7 @@ export class RouteDrawing {
       const [position, point] = [this.#positionOf(step), this.#points.get(index)];
       if (point) point.show = position !== null;
       if (point && position) point.position = position;
-      return position === null;
+      return this.#floorAt(step) === null;
     });
     this.#showCard();
     if (cold.length === 0 || elapsedMs >= ROUTE_FLOOR_RETRY_LIMIT_MS) return;
@@ -149,10 +149,16 @@ export class RouteDrawing {
     overlay.setEntries(DIRECTIONS_STEP_SOURCE, [card], SINGLE_CARD);
   }
 
-  #positionOf({ lat, lon }: LatLon): Cartesian3 | null {
-    const { cachedGroundFloor, GROUND_FLOOR_LIFT_M } = this.#services.surface.groundFloor;
-    const floorM = isFlatGlobe(this.#viewer.scene) ? 0 : cachedGroundFloor(lat, lon);
-    return floorM === null ? null : Cartesian3.fromDegrees(lon, lat, floorM + GROUND_FLOOR_LIFT_M);
+  /** Until the floor has come, the terrain that is drawn stands in for it. */
+  #positionOf(step: LatLon): Cartesian3 | null {
+    const { lat, lon } = step;
+    const groundM = this.#floorAt(step) ?? globeHeightM(this.#viewer.scene, lat, lon);
+    const { GROUND_FLOOR_LIFT_M } = this.#services.surface.groundFloor;
+    return groundM === null ? null : Cartesian3.fromDegrees(lon, lat, groundM + GROUND_FLOOR_LIFT_M);
+  }
+
+  #floorAt({ lat, lon }: LatLon): number | null {
+    return isFlatGlobe(this.#viewer.scene) ? 0 : this.#services.surface.groundFloor.cachedGroundFloor(lat, lon);
   }
 }
 
