@@ -1,4 +1,3 @@
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { bench, describe } from 'vitest';
 import { inWorker } from '../../workers/inWorker.ts';
 import type * as perimetersWork from './perimetersWork.ts';
@@ -9,17 +8,13 @@ describe('80 MiB of perimeters', () => {
   const feature = JSON.stringify({ geometry: { type: 'Polygon', coordinates: [ring] }, properties: {} });
   const page = Buffer.from(`{"features":[${Array(Math.floor((80 * 1024 ** 2) / feature.length)).fill(feature)}]}`);
   const once = { iterations: 2, time: 0, warmupIterations: 0, warmupTime: 0 };
-  const delays = monitorEventLoopDelay();
 
   bench('floor: parsed', () => void JSON.parse(page.toString()), once);
 
   bench(
     'regrouped, simplified and packed in the worker',
     async () => {
-      delays.enable();
       await work('packPerimeters', [page]);
-      delays.disable();
-      console.info(`Other requests waited ${Math.round(delays.max / 1e6)} ms at most.`);
     },
     once,
   );

@@ -20,21 +20,31 @@ export function heatScore({ intensity, count, night, maxFrp }: FireCell): number
 export class FireIndex {
   readonly byFrp: readonly FireDetection[];
   readonly #fires: readonly FireDetection[];
+  /** In the order of `byFrp`. A search through the detections themselves would jump about in memory. */
+  readonly #lats: Float64Array;
+  readonly #lons: Float64Array;
   readonly #cellsByGrid = new Map<number, FireCell[]>();
 
   constructor(fires: readonly FireDetection[] = []) {
     this.#fires = fires;
     this.byFrp = sortByFrp(fires);
+    [this.#lats, this.#lons] = [new Float64Array(fires.length), new Float64Array(fires.length)];
+    this.byFrp.forEach(({ lat, lon }, rank) => {
+      this.#lats[rank] = lat;
+      this.#lons[rank] = lon;
+    });
   }
 
   strongest(bounds: ViewBounds | null, limit: number): FireDetection[] {
-    return firstOf(this.byFrp, limit, ({ lat, lon }) => touchesBounds(bounds, lat, lon));
+    return firstOf(this.byFrp, limit, (rank) => touchesBounds(bounds, this.#lats[rank]!, this.#lons[rank]!));
   }
 
   hottestCells(gridDegrees: number, bounds: ViewBounds | null, limit: number): FireCell[] {
     const cells = this.#cellsByGrid.get(gridDegrees) ?? aggregateFires(this.#fires, gridDegrees);
     this.#cellsByGrid.set(gridDegrees, cells);
-    return firstOf(cells, limit, ({ latCell, lonCell }) => touchesBounds(bounds, latCell, lonCell, gridDegrees));
+    return firstOf(cells, limit, (rank) =>
+      touchesBounds(bounds, cells[rank]!.latCell, cells[rank]!.lonCell, gridDegrees),
+    );
   }
 }
 
@@ -70,8 +80,8 @@ function aggregateFires(fires: readonly FireDetection[], gridDegrees: number): F
   return [...cells.values()].sort((a, b) => heatScore(b) - heatScore(a));
 }
 
-function firstOf<Item>(items: readonly Item[], limit: number, isWanted: (item: Item) => boolean): Item[] {
+function firstOf<Item>(items: readonly Item[], limit: number, isWanted: (rank: number) => boolean): Item[] {
   const found: Item[] = [];
-  for (let i = 0; i < items.length && found.length < limit; i++) if (isWanted(items[i]!)) found.push(items[i]!);
+  for (let i = 0; i < items.length && found.length < limit; i++) if (isWanted(i)) found.push(items[i]!);
   return found;
 }

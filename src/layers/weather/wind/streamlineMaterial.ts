@@ -1,13 +1,14 @@
 import { Material, PolylineMaterialAppearance } from '@cesium/engine';
 
 // The whole part of s names the path, and its fraction is the place along it. A faint trace shows the whole line; a
-// bright tip with a tail runs along it, each line at a phase of its own.
+// bright tip with a tail runs along it, each line at a phase of its own. The phases must not step by the golden ratio:
+// the seeds' longitudes do, so all lines of one region would pulse together.
 const PULSE_SHADER = `
 in float v_windFacing;
 czm_material czm_getMaterial(czm_materialInput materialInput) {
   czm_material material = czm_getDefaultMaterial(materialInput);
   float along = fract(materialInput.st.s);
-  float offset = fract((floor(materialInput.st.s) + 1.0) * 0.61803398875);
+  float offset = fract((floor(materialInput.st.s) + 1.0) * 0.7548776662);
   float behind = fract(phaseTime * 0.16 + offset - along);
   float tail = 1.0 - smoothstep(0.0, 0.32, behind);
   float tip = 1.0 - smoothstep(0.0, 0.045, behind);
