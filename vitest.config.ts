@@ -14,6 +14,8 @@ export default defineConfig({
           exclude: ['**/*.browser.test.ts'],
           benchmark: { include: ['{src,contract,server,world}/**/*.bench.ts'], exclude: ['**/*.browser.bench.ts'] },
           environment: 'node',
+          // The FM demodulator uses WebAssembly instructions that Node 20 offers only on request.
+          execArgv: process.versions.node.startsWith('20.') ? ['--experimental-wasm-relaxed-simd'] : [],
         },
       },
       {

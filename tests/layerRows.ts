@@ -15,6 +15,7 @@ export interface LayerRow {
 export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'flights', asks: /\/api\/flights/ },
   { id: 'military', asks: /\/api\/military(\/|$)/ },
+  { id: 'local-adsb', view: { lat: 30.27, lon: -97.74, heightM: 900_000 }, asks: /\/api\/local-receivers\// },
   { id: 'ais-live-vessels', asks: /\/api\/vessels/ },
   { id: 'cctv', view: { lat: 30.27, lon: -97.74, heightM: 3000 }, asks: /\/api\/cctv\//, polls: false },
   { id: 'alpr-cameras', view: { lat: 30.27, lon: -97.74, heightM: 3000 }, asks: /\/plate-readers\//, polls: false },

@@ -11,6 +11,7 @@ import { firms } from './hazards/firms.ts';
 import { inciweb } from './hazards/inciweb.ts';
 import { hudSummary } from './hudSummary.ts';
 import { launches } from './launches.ts';
+import { localReceivers } from './localReceivers.ts';
 import { military } from './military.ts';
 import { militaryInstallations } from './militaryInstallations.ts';
 import { gbfs } from './mobility/gbfs.ts';
@@ -42,6 +43,7 @@ export const FEEDS: readonly Feed[] = [
   voiceSignIn,
   flights,
   military,
+  localReceivers,
   vessels,
   adsbdb,
   cameras,

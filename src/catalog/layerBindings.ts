@@ -1,6 +1,7 @@
 import type { DataLayer } from '../data/dataLayer.ts';
 import type { LayerServices } from '../data/layerServices.ts';
 import { createFlightsLayer } from '../layers/aircraft/flights/flightsLayer.ts';
+import { createLocalAdsbLayer } from '../layers/aircraft/local/localAdsbLayer.ts';
 import { createMilitaryFlightsLayer } from '../layers/aircraft/military/militaryLayer.ts';
 import type { MilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
 import { createAlprLayer } from '../layers/cameras/alpr/alprLayer.ts';
@@ -50,6 +51,12 @@ export type LayerBindings = Readonly<Record<string, (input: LayerInput) => DataL
 export const LAYER_BINDINGS: LayerBindings = {
   flights: (input) => createFlightsLayer({ ...input, source: input.sources.flights }),
   military: (input) => createMilitaryFlightsLayer({ ...input, source: input.sources.military }),
+  'local-adsb': (input) =>
+    createLocalAdsbLayer({
+      ...input,
+      enrichment: input.sources.flights,
+      displayParams: input.layers.flights?.getParams,
+    }),
   'ais-live-vessels': (input) => createAisVesselsLayer({ ...input, source: input.sources.vessels }),
   'alpr-cameras': (input) => createAlprLayer({ ...input, source: input.sources.alpr }),
   cctv: (input) => createCctvLayer({ ...input, source: input.sources.cctv }),

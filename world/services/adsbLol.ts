@@ -62,7 +62,11 @@ function picture(
 const EMERGENCIES: Readonly<Record<string, string>> = { 7600: 'nordo', 7700: 'general' };
 
 /** What is unknown is left out; an old position is set apart. */
-function describe({ aircraft, callsign, contactS, squawk, position, positionS }: Report, nowS: number, seed: number) {
+export function describe(
+  { aircraft, callsign, contactS, squawk, position, positionS }: Report,
+  nowS: number,
+  seed: number,
+) {
   const { address, registration, type, isMilitary, index } = aircraft;
   const seenPos = positionS === null ? Infinity : rounded(nowS - positionS, 1);
   return {

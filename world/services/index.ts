@@ -18,6 +18,7 @@ import { googleOauth } from './googleOauth.ts';
 import { googleTiles } from './googleTiles.ts';
 import { hurricaneCentre } from './hurricaneCentre.ts';
 import { launchLibrary } from './launchLibrary.ts';
+import { localDecoders } from './localDecoders.ts';
 import { mapillary } from './mapillary.ts';
 import { ncepRadar, nowCoast } from './nowCoast.ts';
 import { openAi } from './openAi.ts';
@@ -52,6 +53,7 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   googlePlaces,
   googleTiles,
   launchLibrary,
+  localDecoders,
   mapillary,
   naturalEarth,
   nominatim,

@@ -2,6 +2,7 @@ import type { ShellSubject } from './shellSubject.ts';
 import { cctv } from './subjects/cctv.ts';
 import { directions } from './subjects/directions.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
+import { localReceiver } from './subjects/localReceiver.ts';
 import { location } from './subjects/location.ts';
 import { spaceMissions } from './subjects/spaceMissions.ts';
 import { visuals } from './subjects/visuals.ts';
@@ -15,6 +16,7 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   cctv,
   infrastructure,
   directions,
+  localReceiver,
   location,
   weather,
 ];

@@ -1,12 +1,10 @@
 import {
-  BoundingSphere,
   Cartesian3,
   Cartographic,
   Math as CesiumMath,
   Color,
   Ellipsoid,
   HeadingPitchRoll,
-  Intersect,
   type Model,
   PrimitiveCollection,
   Transforms,
@@ -18,19 +16,12 @@ import type { Aircraft } from '../fleet/aircraft.ts';
 import type { FleetState } from '../fleet/fleetState.ts';
 import type { ModelStore } from './aircraftModel.ts';
 import type { FleetLook } from './fleetLook.ts';
+import { allowsModels, chooseModels, MIN_MODEL_SIZE_PX, MODEL_RANGES } from './modelChoice.ts';
 import { createModelFiles } from './modelFiles.ts';
 
-/** The camera height from which on there are only icons. */
-const HIGHEST_CAMERA_M = 800_000;
-/** How many models there may be, how near an aircraft has to come for one, and how far it may then go. */
-const RANGES = {
-  proximity: { most: 150, addM: 150_000, keepM: 185_000 },
-  all: { most: 350, addM: 400_000, keepM: 450_000 },
-};
 /** From this height above a runway on, aircraft keep to the ground that is drawn. */
 const FLARE_M = 60;
 const MAX_IN_COCKPIT = 60;
-const MINIMUM_SIZE_PX = 24;
 const CAP_WARNING_PAUSE_MS = 5_000;
 const MIN_ALPHA_CHANGE = 0.005;
 /** The models' noses point to -X. */
@@ -54,7 +45,6 @@ const orientation = new HeadingPitchRoll();
 const tinted = new Color();
 const place = new Cartographic();
 const stand = new Cartesian3();
-const sphere = new BoundingSphere(new Cartesian3(), 1);
 
 /** Gives the aircraft near the camera 3D models. Until one is ready, and wherever one is missing, the icon stays. */
 export function createFleetModels({
@@ -74,26 +64,11 @@ export function createFleetModels({
   let round = 0;
   let warnedAtMs = Number.NEGATIVE_INFINITY;
 
-  const range = () => RANGES[display.models3dMode];
+  const range = () => MODEL_RANGES[display.models3dMode];
 
-  /** Those in view first, of these those that have a model already, and the nearest of them. */
   function choose({ camera }: Scene): void {
-    const view = camera.frustum.computeCullingVolume(camera.positionWC, camera.directionWC, camera.upWC);
-    for (const aircraft of near) {
-      Cartesian3.clone(aircraft.billboard.position, sphere.center);
-      const isOnScreen = view.computeVisibility(sphere) !== Intersect.OUTSIDE;
-      aircraft.modelRank = (isOnScreen ? 0 : 2) + (aircraft.model.isWanted ? 0 : 1);
-    }
-    near.sort(byRank);
-    const { addM } = range();
     const most = isCockpit() ? Math.min(MAX_IN_COCKPIT, range().most) : range().most;
-    let left = most;
-    for (const aircraft of near) {
-      if (left === 0) break;
-      if (aircraft.distanceM > addM && !aircraft.model.isWanted) continue;
-      aircraft.modelRound = round;
-      left -= 1;
-    }
+    chooseModels(near, { camera, most, addM: range().addM, round, positionOf: iconPosition });
     if (near.length > most) warnOfCap(most);
   }
 
@@ -151,10 +126,7 @@ export function createFleetModels({
       for (const aircraft of wearers) release(aircraft);
     },
 
-    isRegimeActive(): boolean {
-      const heightM = state.viewer?.camera.positionCartographic?.height ?? Number.POSITIVE_INFINITY;
-      return display.models3d && heightM < HIGHEST_CAMERA_M;
-    },
+    isRegimeActive: () => allowsModels(display.models3d, state.viewer),
 
     /** After each frame. */
     measure(): void {
@@ -183,7 +155,7 @@ export function createFleetModels({
         return false;
       }
       placeModel(model, standing, courseDeg);
-      model.minimumPixelSize = MINIMUM_SIZE_PX;
+      model.minimumPixelSize = MIN_MODEL_SIZE_PX;
       model.scale = aircraft.model.spec!.scale;
       tint(model, display.irBoost ? Color.WHITE : aircraft.color, display.irBoost ? 1 : alpha);
       model.show = true;
@@ -218,7 +190,7 @@ export function createFleetModels({
   }
 }
 
-const byRank = (a: Aircraft, b: Aircraft) => a.modelRank - b.modelRank || a.distanceM - b.distanceM;
+const iconPosition = ({ billboard }: Aircraft) => billboard.position;
 
 export function placeModel(model: Model, position: Cartesian3, courseDeg: number): void {
   orientation.heading = radians(courseDeg + HEADING_OFFSET_DEG);

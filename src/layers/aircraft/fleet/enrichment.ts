@@ -2,25 +2,17 @@ import { BoundingSphere, type Cartesian3, Intersect, Cartesian3 as Vector } from
 import type { AircraftType, FlightRoute } from '../../../../contract/flights.ts';
 import { cameraHorizonOccluder } from '../../../overlay/sprites/spritePass.ts';
 import { classifyAircraft } from '../aircraftClasses.ts';
-import type { EnrichmentQuery } from '../contacts.ts';
+import { airlineCallsign, createLookupQueue, isAddress } from '../lookupQueue.ts';
 import type { Aircraft } from './aircraft.ts';
 import type { FleetRendering, FleetTracking } from './fleetParts.ts';
 import type { FleetState } from './fleetState.ts';
 
-const MAX_IN_FLIGHT = 4;
-const DRIP_MS = 200;
 const AMBIENT_SWEEP_MAX = 150;
 const AMBIENT_BUDGET = { ceil: 300, refillTokens: 150, windowMs: 300_000 };
 
 declare global {
   /** Set from the console, it replaces the budget for lookups that nobody asked for. */
   var __ZLM_ENRICH_AMBIENT_QA: Partial<typeof AMBIENT_BUDGET> | undefined;
-}
-
-interface Lookup {
-  readonly key: string;
-  readonly query: EnrichmentQuery;
-  readonly onData: (answer: AircraftType | FlightRoute) => void;
 }
 
 export interface EnrichmentOptions {
@@ -39,57 +31,13 @@ const sphere = new BoundingSphere(new Vector(), 1);
  */
 export function createEnrichment({ state, rendering, tracking }: EnrichmentOptions) {
   const { fleet, now } = state;
-  let queue: Lookup[] = [];
-  const seen = new Set<string>();
-  let inFlight = 0;
-  let lastDispatchAt = 0;
-  let dripTimer: ReturnType<typeof setTimeout> | null = null;
+  const lookups = createLookupQueue({
+    getSource: () => state.feed.source,
+    getSignal: () => state.lifetime.signal,
+    now,
+  });
   let ambientBudget = AMBIENT_BUDGET.ceil;
   let refilledAt: number | null = null;
-
-  function enqueue(lookup: Lookup, priority: boolean): void {
-    if (state.lifetime.signal.aborted) return;
-    if (seen.has(lookup.key)) {
-      // It may still wait behind hundreds that nobody asked for.
-      const waiting = priority ? queue.findIndex(({ key }) => key === lookup.key) : -1;
-      if (waiting > 0) queue.unshift(...queue.splice(waiting, 1));
-      return;
-    }
-    seen.add(lookup.key);
-    if (priority) queue.unshift(lookup);
-    else queue.push(lookup);
-    drain();
-  }
-
-  function drain(): void {
-    while (!state.lifetime.signal.aborted && inFlight < MAX_IN_FLIGHT && queue.length > 0) {
-      const waitMs = lastDispatchAt + DRIP_MS - now();
-      // A clock that was set back doesn't stop the queue.
-      if (waitMs > 0 && waitMs <= DRIP_MS) {
-        dripTimer ??= setTimeout(() => {
-          dripTimer = null;
-          drain();
-        }, waitMs);
-        return;
-      }
-      lastDispatchAt = now();
-      void look(queue.shift()!);
-    }
-  }
-
-  async function look({ query, onData }: Lookup): Promise<void> {
-    const { signal } = state.lifetime;
-    inFlight += 1;
-    try {
-      const answer = await state.feed.source.getEnrichment?.(query, { signal });
-      if (answer?.found && !signal.aborted) onData(answer);
-    } catch {
-      // The aircraft stays what it is.
-    }
-    if (signal.aborted) return; // `reset` has counted it out
-    inFlight -= 1;
-    drain();
-  }
 
   function requestTypeEnrichment(id: string, priority = false): void {
     if (!isAddress(id)) return;
@@ -97,7 +45,7 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
       const aircraft = fleet.get(id);
       if (aircraft && 'typeCode' in answer) applyType(aircraft, answer);
     };
-    enqueue({ key: typeKey(id), query: { kind: 'type', id }, onData }, priority);
+    lookups.enqueue({ kind: 'type', id }, onData, priority);
   }
 
   function applyType(aircraft: Aircraft, answer: AircraftType & { found: true }): void {
@@ -125,7 +73,7 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
       return occluder.isPointVisible(position) && view.computeVisibility(sphere) !== Intersect.OUTSIDE;
     };
     return [...fleet.values()]
-      .filter(({ id, record }) => !record.onGround && !seen.has(typeKey(id)) && isAddress(id))
+      .filter(({ id, record }) => !record.onGround && !lookups.has({ kind: 'type', id }) && isAddress(id))
       .filter(({ billboard }) => isInSight(billboard.position))
       .map((aircraft) => ({
         aircraft,
@@ -147,11 +95,10 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
   return Object.freeze({
     requestTypeEnrichment,
 
-    /** For callsigns of airlines; a registration flown as callsign has no route. */
     requestRouteEnrichment(aircraft: Aircraft): void {
       const { id } = aircraft;
-      const callsign = aircraft.record.callsign.trim().toUpperCase();
-      if (!/^[A-Z]{3}\d/.test(callsign)) return;
+      const callsign = airlineCallsign(aircraft.record.callsign);
+      if (!callsign) return;
       const onData = (answer: AircraftType | FlightRoute) => {
         const current = fleet.get(id);
         if (!current || !answer.found || !('airline' in answer)) return;
@@ -160,7 +107,7 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
         if (origin && destination) current.record.route = { origin, destination };
         if (id === state.trackedId) tracking.updateTrackedLabelModel(current);
       };
-      enqueue({ key: `r:${callsign}`, query: { kind: 'route', id: callsign }, onData }, true);
+      lookups.enqueue({ kind: 'route', id: callsign }, onData, true);
     },
 
     /** After every picture. */
@@ -175,16 +122,11 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
 
     /** On `init`, and on `destroy` once the lifetime has ended. */
     reset(): void {
-      if (dripTimer !== null) clearTimeout(dripTimer);
-      dripTimer = null;
-      queue = [];
-      seen.clear();
-      inFlight = 0;
-      lastDispatchAt = 0;
+      lookups.reset();
       ambientBudget = ambientBudgetKnobs().ceil;
       refilledAt = null;
     },
-    getDiagnostics: () => ({ waiting: queue.length, inFlight, asked: seen.size, ambientBudget }),
+    getDiagnostics: () => ({ ...lookups.getDiagnostics(), ambientBudget }),
   });
 }
 
@@ -194,7 +136,3 @@ function ambientBudgetKnobs(): typeof AMBIENT_BUDGET {
   );
   return { ...AMBIENT_BUDGET, ...Object.fromEntries(own) };
 }
-
-const typeKey = (id: string) => `t:${id}`;
-
-const isAddress = (id: string) => /^[0-9a-f]{6}$/i.test(id);
