@@ -30,6 +30,8 @@ export interface LocalAircraft extends ModelCandidate {
   courseDeg: number | null;
   /** Height of the sea above the ellipsoid; null until the geoid has loaded. */
   geoidN: number | null;
+  /** Height of the ground where it last stood or taxied: on the ground, aircraft report no altitude. */
+  groundM: number | null;
   /** Where its model is drawn, which on the ground is not `position`. */
   readonly modelPosition: Cartesian3;
   /** The icon is hidden meanwhile. */
@@ -57,6 +59,7 @@ export function createLocalAircraft(record: Positioned<LocalAircraftRecord>): Lo
     heightM: 0,
     courseDeg: record.trackDeg,
     geoidN: null,
+    groundM: null,
     model: new AircraftModel(),
     modelPosition: new Cartesian3(),
     modelOwnsVisual: false,
@@ -78,6 +81,9 @@ export function moveLocalAircraft(aircraft: LocalAircraft, now: number): void {
   Cartesian3.fromDegrees(fix.lon, fix.lat, aircraft.heightM, undefined, aircraft.position);
 }
 
-export function ellipsoidHeightM({ geoidN }: LocalAircraft, { altitudeFt }: Pick<DisplayFix, 'altitudeFt'>): number {
-  return (altitudeFt ?? 0) * METRES_PER_FOOT + (geoidN ?? 0);
+export function ellipsoidHeightM(
+  { geoidN, groundM }: LocalAircraft,
+  { altitudeFt }: Pick<DisplayFix, 'altitudeFt'>,
+): number {
+  return altitudeFt === null ? (groundM ?? geoidN ?? 0) : altitudeFt * METRES_PER_FOOT + (geoidN ?? 0);
 }

@@ -35,6 +35,7 @@ export type LocalFleet = ReturnType<typeof showLocalFleet>;
 /** The heard aircraft on the globe, for as long as the layer is on. */
 export function showLocalFleet(options: LocalFleetOptions) {
   const { viewer, lifetime, lookups, geoid, context, render, clicks, markSourcesChanged, now } = options;
+  const { groundFloor } = options.surface;
   const fleet = new Map<string, LocalAircraft>();
   const dataSource = new CustomDataSource(LOCAL_ADSB_ID);
   const models = createLocalAircraftModelSet({ ...options, fleet });
@@ -48,6 +49,7 @@ export function showLocalFleet(options: LocalFleetOptions) {
     const { id, entity, motion } = aircraft;
     aircraft.record = record;
     if (isGeoidReady) aircraft.geoidN ??= geoid.geoidHeight(record.lat, record.lon);
+    if (record.onGround) aircraft.groundM = groundFloor.cachedGroundFloor(record.lat, record.lon) ?? aircraft.groundM;
     const rejectedBefore = motion.rejectedFixes;
     const hasNewFix = motion.observe(record, now());
     options.onRejectedFixes(motion.rejectedFixes - rejectedBefore);
@@ -79,7 +81,9 @@ export function showLocalFleet(options: LocalFleetOptions) {
   function refresh(records: readonly LocalAircraftRecord[]): void {
     const before = fleet.size;
     const at = now();
-    const retainIds = new Set(records.filter((record) => isPositioned(record, at)).map(upsert));
+    const positioned = records.filter((record) => isPositioned(record, at));
+    groundFloor.warmGroundFloor(positioned.filter(({ onGround }) => onGround));
+    const retainIds = new Set(positioned.map(upsert));
     const isOtherFleet = fleet.size > before || fleet.size > retainIds.size;
     for (const aircraft of fleet.values()) if (!retainIds.has(aircraft.id)) remove(aircraft);
     context.removeEntityContextsForLayer(LOCAL_ADSB_ID, { retainIds });
