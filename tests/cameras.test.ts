@@ -28,15 +28,19 @@ const press = (name: string) => page.locator(`#cctv-${name}-btn`).dispatchEvent(
 const expectText = (id: string, text: RegExp) => expect.poll(() => page.textContent(`#${id}`), PATIENCE).toMatch(text);
 const activeCamera = () => page.evaluate(() => cctv.getUIState().activeCamera!);
 
-/** Where a point of the active camera's frustum is on the canvas, once the flight has ended. */
-async function placeOf(name: 'mount' | 'capCenter') {
+/** Returns what the calibration chip says afterwards. */
+async function dragRangeHandle() {
+  await page.evaluate(() => cctv.focusCamera(cctv.getUIState().activeCameraId!, 0.2));
   await page.waitForFunction('__zelmora.viewer.scene.tweens.length === 0');
-  return page.evaluate((name) => {
-    const { x, y } = window.__zelmora!.viewer.scene.cartesianToCanvasCoordinates(
-      cctv.getDiagnostics().activeFrustum!.positions[name],
-    )!;
-    return { x, y };
-  }, name);
+  const { x, y } = await page.evaluate(() => {
+    const { capCenter } = cctv.getDiagnostics().activeFrustum!.positions;
+    return { ...window.__zelmora!.viewer.scene.cartesianToCanvasCoordinates(capCenter)! };
+  });
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x, y - 12, { steps: 3 });
+  await page.mouse.up();
+  return page.textContent('#cctv-quality-chip');
 }
 
 test('an outage is told, and the next switching-on asks again and shows the nearest camera', async () => {
@@ -75,15 +79,10 @@ test('hopping keeps only the latest few pictures, and the lines of the cameras o
 });
 
 test('a drag of the gizmo is kept once saved, and a save that fails says so', async () => {
-  await page.evaluate(() => window.__zelmora!.styleManager.setPanelCollapsed('cctv-panel', true));
-  await press('nearest');
+  await page.evaluate(() => cctv.selectCamera('austin-3'));
   await press('adjust');
-  const [mount, handle] = [await placeOf('mount'), await placeOf('capCenter')];
-  await page.mouse.move(handle.x, handle.y);
-  await page.mouse.down();
-  await page.mouse.move(handle.x + (handle.x - mount.x), handle.y - 12, { steps: 3 });
-  await page.mouse.up();
-  await expectText('cctv-quality-chip', /EDITED/);
+  // The handle moves when the ground under the picture becomes known, so a drag may miss it.
+  await expect.poll(dragRangeHandle, PATIENCE).toMatch(/EDITED/);
 
   await page.evaluate('window.setItem = Storage.prototype.setItem; Storage.prototype.setItem = () => { throw 1; }; 0');
   await press('calib-save');

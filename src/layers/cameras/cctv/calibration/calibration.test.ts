@@ -1,4 +1,4 @@
-import { type Cartesian3, Ray } from '@cesium/engine';
+import { Cartesian3, Ray } from '@cesium/engine';
 import { expect, test } from 'vitest';
 import type { SafeStorage } from '../../../../lib/storage.ts';
 import { buildCatalogFromSources } from '../model/catalog.ts';
@@ -33,7 +33,7 @@ test('each part of the gizmo follows the pointer', () => {
   const camera = buildCatalogFromSources([{ id: 'a', lat: 30, lon: -97, headingDeg: 0 }])[0]!;
   const positions = frustumCartesians(computeFrustumGeometry(camera, 0));
   const { mount, capCenter } = positions;
-  const { east, north, up, view, right } = poseAxes(camera, mount);
+  const { east, north, up, right } = poseAxes(camera, mount);
   const eye = addScaled(addScaled(mount, up, 400), north, -300);
   const rayTo = (point: Cartesian3) => new Ray(eye, addScaled(point, eye, -1));
   const drag = (part: Parameters<typeof startGizmoDrag>[0], from: Cartesian3, to: Cartesian3) =>
@@ -42,7 +42,9 @@ test('each part of the gizmo follows the pointer', () => {
 
   expect(drag('ring-heading', addScaled(ahead, east, -40), addScaled(ahead, east, 40)).headingDeg).toBeCloseTo(90);
   expect(drag('move-east', mount, addScaled(mount, east, 25)).offsetEastM).toBeCloseTo(25);
-  expect(drag('handle-range', capCenter, addScaled(mount, view, 1400)).rangeScale).toBeCloseTo(2);
+  expect(
+    drag('handle-range', capCenter, Cartesian3.lerp(mount, capCenter, 2, new Cartesian3())).rangeScale,
+  ).toBeCloseTo(2);
   expect(drag('handle-fov-l', capCenter, addScaled(capCenter, right, -300)).fovDeg).toBeCloseTo(46.4 - 74, 1);
   // The pitch ring is seen edge-on from here.
   expect(startGizmoDrag('ring-pitch', camera, positions, 700, rayTo(ahead))).toBeNull();

@@ -68,8 +68,14 @@ export function startGizmoDrag(
       return drag(along(north), (now, first) => ({ offsetNorthM: start.offsetNorthM + now - first }));
     case 'move-up':
       return drag(along(up), (now, first) => ({ heightM: start.heightM + now - first }));
-    case 'handle-range':
-      return drag(along(view), (now) => ({ rangeScale: Math.max(0.01, now) / basePose.rangeM }));
+    case 'handle-range': {
+      // Not along the view's axis: the cap is lifted above that, to stay clear of the ground.
+      const toCap = addScaled(capCenter, mount, -1);
+      const scalePerMetre = rangeM / basePose.rangeM / Cartesian3.magnitude(toCap);
+      return drag(along(Cartesian3.normalize(toCap, toCap)), (now) => ({
+        rangeScale: Math.max(0.01, now) * scalePerMetre,
+      }));
+    }
     default:
       return drag(sideways, (now) => ({ fovDeg: degrees(2 * Math.atan(now / rangeM)) - basePose.fovDeg }));
   }
