@@ -21,7 +21,8 @@ test('panels stand as they were left: all of them after a reload, the columns al
   await page.getByRole('button', { name: 'Expand DISPLAY' }).click();
   await page.getByRole('button', { name: 'Expand VISUAL PRESETS' }).press('Enter');
   await page.getByRole('button', { name: 'Keep VISUAL PRESETS open' }).click();
-  await page.waitForURL(/&ui=c\.c\.0_c\.p\.1_d\.c\.1_p\.c\.0/);
+  // The other panels stand between these.
+  await page.waitForURL(/&ui=c\.c\.0_c\.p\.1[^&]*_d\.c\.1[^&]*_p\.c\.0/);
 
   await page.reload();
   await untilReady(page);
