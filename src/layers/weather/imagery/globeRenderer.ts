@@ -5,7 +5,6 @@ import {
   type WeatherManifest,
   weatherTileBounds,
 } from '../../../../contract/weather.ts';
-import { imageryHostError } from '../../../app/mapStacks/imageryHost.ts';
 import { governorRequestRender } from '../../../app/renderGovernor.ts';
 import { readBoundedBody } from '../../../app/sources/boundedReaders.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
@@ -166,14 +165,8 @@ export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRen
     },
     getDiagnostics: () => ({
       host: 'globe',
-      product: shown?.id.snapshot.product ?? null,
-      time: hidden ? null : (shown?.id.time ?? null),
-      infrared: (loader.frame ?? shown?.id)?.infrared ?? 'filtered',
-      loading: loader.frame !== null,
-      hidden,
+      ...loader.describe(shown?.id, hidden),
       imageryCount: Number(shown !== null) + Number(coming !== null) + retiring.size,
-      frameLoadMs: loader.loadMs,
-      error: imageryHostError(getHost()) ?? loader.error,
       cache: { mosaics: mosaics.size, prefetching: prefetcher.key !== null },
       pendingTiles: coming?.pending ?? 0,
       deferredTiles: coming?.deferred.size ?? 0,

@@ -1,5 +1,4 @@
 import { WEATHER_IMAGE_SIZES, type WeatherBounds } from '../../../../contract/weather.ts';
-import { imageryHostError } from '../../../app/mapStacks/imageryHost.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { createWeatherShellSurface, SHELL_HEIGHTS_M, type ShellSurface } from '../shellSurface.ts';
 import { viewBounds } from '../weatherView.ts';
@@ -169,14 +168,8 @@ export function createShellWeatherRenderer(options: RendererOptions): WeatherRen
       const ready = Boolean(isFresh && shell?.show && shell.detail.uploaded && shell.detail.window);
       return {
         host: 'shell',
-        product,
-        time: hidden ? null : (shown?.frame.time ?? null),
-        infrared: (loader.frame ?? shown?.frame)?.infrared ?? 'filtered',
-        loading: loader.frame !== null,
-        hidden,
+        ...loader.describe(shown?.frame, hidden),
         imageryCount: shown ? 1 : 0,
-        frameLoadMs: loader.loadMs,
-        error: imageryHostError(getHost()) ?? loader.error,
         cache: { ...images.getDiagnostics(), prefetching: prefetcher.key !== null },
         imageSize: product && fitTextureSize(WEATHER_IMAGE_SIZES[product]),
         shell: shell ? { ...shell, detail: { bbox: box, enabled: box !== null, ready } } : null,

@@ -1,5 +1,5 @@
 import type { WeatherManifest, WeatherProductName } from '../../../../contract/weather.ts';
-import type { ImageryHost } from '../../../app/mapStacks/imageryHost.ts';
+import { type ImageryHost, imageryHostError } from '../../../app/mapStacks/imageryHost.ts';
 import { governorRequestRender } from '../../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { raceWithAbort } from '../../../lib/abort.ts';
@@ -111,6 +111,19 @@ export class FrameLoader {
   abandon(): void {
     this.#loading?.abandon.abort();
     this.#loading = null;
+  }
+
+  /** What both renderers tell alike. */
+  describe(shown: FrameId | undefined, hidden: boolean) {
+    return {
+      product: shown?.snapshot.product ?? null,
+      time: hidden ? null : (shown?.time ?? null),
+      infrared: (this.frame ?? shown)?.infrared ?? 'filtered',
+      loading: this.frame !== null,
+      hidden,
+      frameLoadMs: this.loadMs,
+      error: imageryHostError(this.#options.getHost()) ?? this.error,
+    };
   }
 
   async #run(abandon: AbortController, prepare: (signal: AbortSignal) => Promise<() => void>): Promise<boolean> {
