@@ -1,5 +1,6 @@
 import type { Cartesian3 } from '@cesium/engine';
 import type { DetectableObject, DetectionRequest } from '../overlay/detection/detectableObject.ts';
+import type { SceneLayerHooks } from './sceneHooks.ts';
 
 export type { DetectableObject, DetectionRequest };
 
@@ -9,7 +10,7 @@ import type { ImageryHost } from '../app/mapStacks/imageryHost.ts';
  * What Detection, the context panel and the agent may ask of a layer. A layer offers what fits its data, and every
  * caller bears the absence of each. None of them fetches anything. A layer may answer with more than is named here.
  */
-export interface LayerHooks {
+export interface LayerHooks extends SceneLayerHooks {
   /** A layer with more objects than `maxCount` samples them evenly. */
   getDetectableObjects?(request?: DetectionRequest): readonly DetectableObject[];
   /** Empty while the layer is off. For the fields of each layer, see `AnalystFields`. */

@@ -1,6 +1,10 @@
+import { annotations } from './steps/annotations.ts';
+import { scenes } from './steps/scenes.ts';
 import type { ToolStep } from './toolStep.ts';
 
 /** What needs the globe, the controls and the layers all at once: one line each, in the order in which they come up. */
 // biome-ignore format: one line each
 export const TOOL_STEPS: readonly ToolStep[] = [
+  scenes,
+  annotations,
 ];

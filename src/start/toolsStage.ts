@@ -84,6 +84,7 @@ export function setUpTools(input: ToolsStageInput): PageTools {
       parseHashAnnotations,
       embedOrigins: clientEnvironment().embedOrigins,
       run: createViewRunner({
+        annotations: tools.annotations,
         dataManager,
         mapStackController,
         releaseCamera: () => styleManager.releaseFollowCamera(),

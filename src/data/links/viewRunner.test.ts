@@ -74,6 +74,6 @@ test('the camera follows only what a layer knows', async () => {
 
 test('other tools are not there yet', async () => {
   const { run } = setUp();
-  await expect(run('annotate_map', {})).rejects.toThrow('Unknown ZLM tool: annotate_map');
+  await expect(run('fly_route', {})).rejects.toThrow('Unknown ZLM tool: fly_route');
   await expect(run('constructor', {})).rejects.toThrow('Unknown ZLM tool: constructor');
 });

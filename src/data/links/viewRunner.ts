@@ -8,6 +8,11 @@ export interface ViewRunnerOptions {
   readonly mapStackController: Pick<MapSourceController, 'getStacks' | 'getState' | 'setStack'>;
   /** Frees the camera from whatever it follows. */
   readonly releaseCamera?: () => void;
+  /** The board of marks. */
+  readonly annotations?: {
+    annotate(specs: object[]): Promise<{ ok: boolean; drawn: number; failed: number }>;
+    clear(): void;
+  };
   readonly setStyle?: (style: string) => void;
 }
 
@@ -20,7 +25,13 @@ export interface ViewToolResult {
 }
 
 /** The tools that an embedding page needs to choose layers, the map, the style, and what the camera follows. */
-export function createViewRunner({ dataManager, mapStackController, releaseCamera, setStyle }: ViewRunnerOptions) {
+export function createViewRunner({
+  annotations,
+  dataManager,
+  mapStackController,
+  releaseCamera,
+  setStyle,
+}: ViewRunnerOptions) {
   const tools: Record<string, (args: Record<string, unknown>) => Promise<Omit<ViewToolResult, 'action'>>> = {
     set_layer_visibility: ({ layerId, enabled }) => setLayerVisibility(String(layerId ?? 'missing'), Boolean(enabled)),
     set_map_stack: ({ stack }) => setMapStack(String(stack ?? 'missing')),
@@ -39,8 +50,18 @@ export function createViewRunner({ dataManager, mapStackController, releaseCamer
       releaseCamera?.();
       return { ok: true };
     },
-    // Nothing draws marks yet, so none are left.
-    clear_annotations: async () => ({ ok: true }),
+    async annotate_map({ annotations: specs }) {
+      const result = await annotations?.annotate(Array.isArray(specs) ? specs : []);
+      return {
+        ...result,
+        ok: result?.ok === true,
+        error: result?.ok ? null : 'Could not place one or more annotations',
+      };
+    },
+    async clear_annotations() {
+      annotations?.clear();
+      return { ok: true };
+    },
   };
 
   async function setLayerVisibility(layerId: string, enabled: boolean) {

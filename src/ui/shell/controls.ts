@@ -114,6 +114,10 @@ export class Controls {
     this.#parts.panels.setPanelCollapsed(panelId, collapsed, options);
   }
 
+  showToast(text: string, durationMs?: number): void {
+    this.#parts.feedback.showToast(text, durationMs);
+  }
+
   setRecordingMode(...settings: Parameters<RecordingMode['setRecordingMode']>): void {
     this.#parts.recording.setRecordingMode(...settings);
   }

@@ -1,0 +1,220 @@
+import { Cartesian2, Cartesian3 } from '@cesium/engine';
+import { ANNOTATION_COLORS } from '../../overlay/annotations/annotationStyle.ts';
+import { type AnnotationRecord, type MarkPoint, OUTLINE_UNAVAILABLE } from './annotation.ts';
+
+/** How the whiteboard shows a record. A point has rings and a dot, a label only the dot. */
+export interface MarkView {
+  readonly record: AnnotationRecord;
+  readonly kind: 'point' | 'label' | 'arrow';
+  readonly anchor: MarkPoint;
+}
+
+/** In CSS pixels. */
+export interface Box {
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+}
+
+/** A point of a mark, on the ground and on the screen. */
+export interface GroundPoint {
+  readonly place: MarkPoint;
+  readonly position: Cartesian3;
+  readonly screen: Cartesian2;
+  /** How often the ground had arrived when the point's height was last measured. */
+  measuredAt: number;
+}
+
+const OUTER_RADIUS = 34;
+const INNER_RADIUS = 18;
+export const SKETCH_FILTER_ID = 'zlm-sketch';
+
+export function svg<Tag extends keyof SVGElementTagNameMap>(
+  tag: Tag,
+  attributes: Record<string, string | number> = {},
+  ...children: (Node | string)[]
+): SVGElementTagNameMap[Tag] {
+  const node = document.createElementNS('http://www.w3.org/2000/svg', tag);
+  for (const [name, value] of Object.entries(attributes)) node.setAttribute(name, String(value));
+  node.append(...children);
+  return node;
+}
+
+/**
+ * The SVG of one mark. Its parts are placed relative to its anchor, so that a moving camera costs one attribute a
+ * frame, and a resting camera none.
+ */
+export class WhiteboardMark {
+  readonly view: MarkView;
+  readonly group: SVGGElement;
+  readonly from: GroundPoint;
+  readonly to: GroundPoint | null;
+  /** On the screen; without width while there is none, or it is not measured. */
+  readonly callout: Box = { x: 0, y: 0, w: 0, h: 26 };
+  isShown = true;
+  /** Falls to 0 while the mark would cover what is tracked. */
+  fade = 1;
+  readonly #circles: [circle: SVGCircleElement, radius: number][] = [];
+  readonly #arrow: SVGPathElement | null = null;
+  readonly #leader: SVGLineElement | null = null;
+  readonly #calloutGroup: SVGGElement | null = null;
+  /** What the SVG says now. */
+  readonly #written = {
+    x: Number.NaN,
+    y: 0,
+    scale: 0,
+    calloutX: Number.NaN,
+    calloutY: 0,
+    leaderY: 0,
+    opacity: 0,
+    arrowX: Number.NaN,
+    arrowY: 0,
+  };
+  #isPushed = false;
+
+  constructor(view: MarkView) {
+    const { record, kind, anchor } = view;
+    const color = ANNOTATION_COLORS[record.color];
+    const filter = `url(#${SKETCH_FILTER_ID})`;
+    this.view = view;
+    this.from = groundPoint(anchor);
+    this.to = kind === 'arrow' ? groundPoint(record.to!) : null;
+    this.group = svg('g', { class: 'zlm-anno', color, opacity: 0 });
+
+    if (kind === 'arrow') {
+      this.#arrow = this.group.appendChild(
+        svg('path', {
+          class: 'zlm-anno-arrow zlm-draw',
+          style: `filter: ${filter} drop-shadow(0 0 4px currentColor)`,
+          'marker-end': `url(#zlm-arrow-${record.color})`,
+        }),
+      );
+    } else {
+      if (kind === 'point') {
+        this.#circles.push(
+          [svg('circle', { class: 'zlm-anno-ring zlm-pulse' }), OUTER_RADIUS],
+          [svg('circle', { class: 'zlm-anno-ring', filter }), INNER_RADIUS],
+        );
+      }
+      this.#circles.push([svg('circle', { class: 'zlm-anno-dot' }), kind === 'point' ? 5 : 4]);
+      this.group.append(...this.#circles.map(([circle]) => circle));
+    }
+
+    const text = [record.label, record.outlineUnavailable && OUTLINE_UNAVAILABLE].filter(Boolean).join(' · ');
+    if (!text) return;
+    if (kind !== 'arrow') this.#leader = this.group.appendChild(svg('line', { class: 'zlm-anno-leader' }));
+    this.#calloutGroup = this.group.appendChild(
+      svg(
+        'g',
+        { class: 'zlm-anno-callout' },
+        svg('rect', { class: 'zlm-anno-card', rx: 5 }),
+        svg('rect', { class: 'zlm-anno-accent', y: 4, width: 3, rx: 1.5 }),
+        svg('text', { class: 'zlm-anno-text', x: 9, y: 16 }, text),
+      ),
+    );
+  }
+
+  setShown(isShown: boolean): void {
+    if (isShown !== this.isShown) this.group.style.display = isShown ? '' : 'none';
+    this.isShown = isShown;
+  }
+
+  /** Follows the projected points, and proposes a place for the callout. */
+  place(scale: number): void {
+    const written = this.#written;
+    const x = tenths(this.from.screen.x);
+    const y = tenths(this.from.screen.y);
+    if (x !== written.x || y !== written.y) this.group.setAttribute('transform', `translate(${x} ${y})`);
+    written.x = x;
+    written.y = y;
+    if (this.callout.w === 0) this.#measure();
+    this.#isPushed = false;
+    if (this.to) {
+      this.#placeArrow(tenths(this.to.screen.x - x), tenths(this.to.screen.y - y));
+      return;
+    }
+    if (scale !== written.scale)
+      for (const [circle, radius] of this.#circles) circle.setAttribute('r', String(tenths(radius * scale)));
+    written.scale = scale;
+    this.callout.x = x + INNER_RADIUS * scale;
+    this.callout.y = y - OUTER_RADIUS * scale;
+  }
+
+  pushCalloutTo(y: number): void {
+    this.callout.y = y;
+    this.#isPushed = true;
+  }
+
+  /** Writes the callout's place, which is final by now, and the opacity. */
+  commit(): void {
+    const written = this.#written;
+    const opacity = this.view.record.alpha * this.fade;
+    if (opacity !== written.opacity) this.group.setAttribute('opacity', opacity.toFixed(3));
+    written.opacity = opacity;
+
+    const x = tenths(this.callout.x - written.x);
+    const y = tenths(this.callout.y - written.y);
+    const leaderY = this.#isPushed ? y : y + this.callout.h;
+    if (x === written.calloutX && y === written.calloutY && leaderY === written.leaderY) return;
+    written.calloutX = x;
+    written.calloutY = y;
+    written.leaderY = leaderY;
+    this.#calloutGroup?.setAttribute('transform', `translate(${x} ${y})`);
+    this.#leader?.setAttribute('x2', String(x));
+    this.#leader?.setAttribute('y2', String(leaderY));
+  }
+
+  /** Whether the box around all parts meets another box, grown by a margin. */
+  meets(box: Box, margin: number): boolean {
+    const { x, y } = this.from.screen;
+    const end = (this.to ?? this.from).screen;
+    const reach = (this.#circles[0]?.[1] ?? 0) * this.#written.scale;
+    const { callout } = this;
+    const has = callout.w > 0;
+    return (
+      Math.min(x - reach, end.x, has ? callout.x : x) < box.x + box.w + margin &&
+      Math.max(x + reach, end.x, has ? callout.x + callout.w : x) > box.x - margin &&
+      Math.min(y - reach, end.y, has ? callout.y : y) < box.y + box.h + margin &&
+      Math.max(y + reach, end.y, has ? callout.y + callout.h : y) > box.y - margin
+    );
+  }
+
+  #placeArrow(dx: number, dy: number): void {
+    const written = this.#written;
+    const length = Math.hypot(dx, dy) || 1;
+    const bend = Math.min(60, 0.18 * length) / length;
+    if (dx !== written.arrowX || dy !== written.arrowY) {
+      this.#arrow!.setAttribute('d', `M0 0Q${tenths(dx / 2 - dy * bend)} ${tenths(dy / 2 + dx * bend)} ${dx} ${dy}`);
+    }
+    written.arrowX = dx;
+    written.arrowY = dy;
+    this.callout.x = written.x + (dx - dy * bend - this.callout.w) / 2;
+    this.callout.y = written.y + (dy + dx * bend) / 2 - 8;
+  }
+
+  #measure(): void {
+    if (!this.#calloutGroup) return;
+    const [card, accent, text] = this.#calloutGroup.children;
+    const { width, height } = (text as SVGTextElement).getBBox();
+    if (width === 0) return;
+    this.callout.w = Math.max(24, width + 18);
+    this.callout.h = Math.max(22, height + 10);
+    card!.setAttribute('width', String(this.callout.w));
+    card!.setAttribute('height', String(this.callout.h));
+    accent!.setAttribute('height', String(this.callout.h - 8));
+  }
+}
+
+export function isGroundHeight(heightM: number | undefined): heightM is number {
+  return heightM !== undefined && heightM > -430 && heightM < 9_000;
+}
+
+function groundPoint(place: MarkPoint): GroundPoint {
+  const position = Cartesian3.fromDegrees(place.lon, place.lat, isGroundHeight(place.height) ? place.height : 0);
+  return { place, position, screen: new Cartesian2(), measuredAt: -1 };
+}
+
+function tenths(value: number): number {
+  return Math.round(value * 10) / 10;
+}

@@ -1,0 +1,180 @@
+import { messageOf } from '../../../contract/messageOf.ts';
+import type { DataManager } from '../../data/manager/dataManager.ts';
+import type {
+  SceneBeatControls,
+  SceneLayerHooks,
+  SceneMediaHold,
+  SceneToken,
+  SceneTravel,
+} from '../../data/sceneHooks.ts';
+import type { SceneRecord, SceneShot, ShotLayerState, ShotLayers } from '../document/sceneProject.ts';
+import { isCancelled } from './cameraMove.ts';
+import type { SceneReporter } from './sceneReporter.ts';
+import type { SceneShell } from './sceneShell.ts';
+import { controlsOf, type LayerStateOptions, type SceneTimeline } from './sceneTimeline.ts';
+
+/** A shot never starts to follow what was followed when it was captured. */
+const TRACKING_SELECTION_PARAMS = ['selectedFlightsTrackingId', 'selectedMilitaryTrackingId', 'selectedSatTrackingId'];
+/** This mode refuses every layer but its own. */
+const ISOLATING_CONTEXT_MODE = 'space-missions';
+const ORIGIN = { origin: 'scene' } as const;
+
+export interface SceneLayersOptions {
+  dataManager: DataManager;
+  shell: SceneShell;
+  timeline: SceneTimeline;
+  reporter: SceneReporter;
+}
+
+/** All that playback does to data layers. Nothing is rolled back: only the layers that a scene owns go off again. */
+export class SceneLayers {
+  readonly #options: SceneLayersOptions;
+  #playingMedia: SceneLayerHooks[] = [];
+  #travel: { travel: SceneTravel; scene: SceneRecord; shot: SceneShot } | null = null;
+  #travelCount = 0;
+
+  constructor(options: SceneLayersOptions) {
+    this.#options = options;
+  }
+
+  readonly lookup = (id: string): SceneLayerHooks | undefined => this.#options.dataManager.layers.get(id)?.module;
+
+  /** One layer after the other; one that refuses does not stop the rest. Returns the ids of those that refused. */
+  async apply(states: ShotLayers, token: SceneToken): Promise<string[]> {
+    const { dataManager, reporter } = this.#options;
+    const refused: string[] = [];
+    if (!isCancelled(token)) await this.#exitIsolatingContextMode();
+    for (const [id, { enabled, params }] of this.#registered(states)) {
+      if (isCancelled(token)) break;
+      const options = { ...ORIGIN, signal: token.signal };
+      const isDone = params
+        ? (await dataManager.restoreLayerState(id, { enabled, params }, options)).succeeded
+        : (await dataManager.setEnabled(id, enabled, options)) !== false;
+      if (isDone || isCancelled(token)) continue;
+      console.warn(`[Scenes] Layer refused: ${id} → ${enabled ? 'on' : 'off'}`);
+      refused.push(id);
+    }
+    if (refused.length > 0 && !isCancelled(token)) {
+      reporter.setStatus(`Layers refused: ${refused.join(', ')}`);
+      reporter.logRunEvent('shot_layers_refused', { layerIds: refused });
+    }
+    return refused;
+  }
+
+  /** Sets params only, and switches nothing. False when a layer refuses them. */
+  applyParams(states: ShotLayers): boolean {
+    const { dataManager } = this.#options;
+    return this.#registered(states).every(
+      ([id, { enabled, params }]) => !enabled || !params || dataManager.setLayerParams(id, params, ORIGIN),
+    );
+  }
+
+  /** True when every layer that the scene owns went off. */
+  async release(scene: SceneRecord, token?: SceneToken): Promise<boolean> {
+    const { dataManager, reporter } = this.#options;
+    let isReleased = true;
+    for (const layerId of scene.releaseLayerIds) {
+      const result = await dataManager.setEnabled(layerId, false, { ...ORIGIN, signal: token?.signal });
+      if (token && isCancelled(token)) return false;
+      if (result !== false) continue;
+      isReleased = false;
+      console.warn(`[Scenes] Scene-owned layer refused release: ${layerId}`);
+      reporter.logRunEvent('scene_layer_release_refused', { sceneId: scene.id, layerId });
+    }
+    return isReleased;
+  }
+
+  /** Tells the layers that draw in step with the camera that it is under way. */
+  beginTravel(scene: SceneRecord, shot: SceneShot, durationSec: number): void {
+    const travel = { id: ++this.#travelCount, durationSec, active: true, completed: false, cancelled: false };
+    this.#travel = { travel, scene, shot };
+    this.#tellCameraLed(scene, shot, 'evidencePathDuringCamera', { cameraTravel: travel });
+  }
+
+  settleTravel(): void {
+    if (!this.#travel) return;
+    const { travel, scene, shot } = this.#travel;
+    this.#travel = null;
+    const cameraTravel = { ...travel, active: false, completed: true };
+    this.#tellCameraLed(scene, shot, 'deferEvidenceUntilCameraSettled', { cameraSettled: true, cameraTravel });
+  }
+
+  cancelTravel(): void {
+    if (!this.#travel) return;
+    const { travel, scene, shot } = this.#travel;
+    this.#travel = null;
+    const cameraTravel = { ...travel, active: false, cancelled: true };
+    for (const id of this.#tellCameraLed(scene, shot, 'evidencePathDuringCamera', { cameraTravel })) {
+      console.warn(`[Scenes] Could not cancel camera-led state for ${id}: it is switched off`);
+      void this.#options.dataManager.setEnabled(id, false, ORIGIN);
+    }
+  }
+
+  playMedia(scene: SceneRecord, shot: SceneShot, token: SceneToken): void {
+    this.stopMedia();
+    if (isCancelled(token)) return;
+    this.#playingMedia = this.#enabledLayers(shot).map(({ layer }) => layer);
+    for (const layer of this.#playingMedia)
+      layer.setSceneMediaPlayback?.({ sceneId: scene.id, shotId: shot.id, token });
+  }
+
+  stopMedia(): void {
+    for (const layer of this.#playingMedia.splice(0)) layer.setSceneMediaPlayback?.();
+  }
+
+  /** For each layer that wants to hold the shot for its media, how to ask it again. */
+  mediaHolds(shot: SceneShot): (() => SceneMediaHold | null | undefined)[] {
+    return this.#enabledLayers(shot)
+      .map(
+        ({ layer, params }) =>
+          () =>
+            layer.getSceneShotMediaHold?.(params?.beatId as string | undefined),
+      )
+      .filter((ask) => ask());
+  }
+
+  #enabledLayers(shot: SceneShot) {
+    return this.#registered(shot.layers).flatMap(([id, { enabled, params }]) =>
+      enabled ? { layer: this.lookup(id)!, params } : [],
+    );
+  }
+
+  #registered(states: ShotLayers): [string, ShotLayerState][] {
+    return Object.entries(states)
+      .filter(([id]) => this.lookup(id))
+      .map(([id, { enabled, params = {} }]) => {
+        const kept = Object.entries(params).filter(([key]) => !TRACKING_SELECTION_PARAMS.includes(key));
+        return [id, { enabled, params: kept.length > 0 ? Object.fromEntries(kept) : undefined }];
+      });
+  }
+
+  /** Returns the ids of the layers that refused. */
+  #tellCameraLed(
+    scene: SceneRecord,
+    shot: SceneShot,
+    control: keyof SceneBeatControls,
+    options: LayerStateOptions,
+  ): string[] {
+    const { dataManager, timeline } = this.#options;
+    const refused: string[] = [];
+    for (const [id, state] of this.#registered(timeline.layerStates(scene, shot, options))) {
+      const isLed = state.enabled && controlsOf(state)[control] === true;
+      if (isLed && !dataManager.setLayerParams(id, state.params!, ORIGIN)) refused.push(id);
+    }
+    return refused;
+  }
+
+  async #exitIsolatingContextMode(): Promise<void> {
+    const { shell, reporter } = this.#options;
+    const state = shell.getContextModeState?.();
+    const mode = state?.entering ?? state?.mode;
+    if (mode !== ISOLATING_CONTEXT_MODE || !shell.setContextMode) return;
+    const { ok, error = null } = await shell
+      .setContextMode('off')
+      .catch((cause) => ({ ok: false, error: messageOf(cause) }));
+    if (ok) return reporter.logRunEvent('context_mode_exited', { mode });
+    console.warn(`[Scenes] Could not exit ${mode}:`, error ?? 'unknown reason');
+    reporter.setStatus(`Could not exit ${mode} — scene layers may be refused`);
+    reporter.logRunEvent('context_mode_exit_failed', { mode, error });
+  }
+}

@@ -1,0 +1,96 @@
+import { type LonLat, radians } from '../../../contract/geo.ts';
+import { isValidPoint } from '../../../contract/places.ts';
+import type { AnnotationSpec, MarkPoint } from '../annotations/annotation.ts';
+import {
+  annotationHaversineM,
+  formatDistance,
+  meanPoint,
+  pathLengthM,
+  unwrapped,
+} from '../annotations/markGeometry.ts';
+
+export const DRAW_SHAPES = Object.freeze(['area', 'line', 'pin'] as const);
+export const DRAW_MAX_VERTICES = 512;
+export const DRAW_MIN_SEPARATION_M = 0.5;
+const MIN_VERTICES = { area: 3, line: 2, pin: 1 } as const;
+const METRES_PER_DEGREE = 111_320;
+
+export type DrawShape = (typeof DRAW_SHAPES)[number];
+
+/** The shape in progress. */
+export interface DrawSession {
+  readonly shape: DrawShape;
+  vertices: MarkPoint[];
+}
+
+export function drawShapeOf(word = ''): DrawShape {
+  if (/^(line|path|route)$/i.test(word)) return 'line';
+  return /^(pin|point|marker)$/i.test(word) ? 'pin' : 'area';
+}
+
+export function addDrawVertex(
+  session: DrawSession,
+  point: MarkPoint,
+): { added: boolean; reason?: 'invalid' | 'full' | 'duplicate' } {
+  if (!isValidPoint(point.lat, point.lon)) return { added: false, reason: 'invalid' };
+  if (session.shape === 'pin') session.vertices = [];
+  const last = session.vertices.at(-1);
+  if (session.vertices.length >= DRAW_MAX_VERTICES) return { added: false, reason: 'full' };
+  if (last && annotationHaversineM(last, point) < DRAW_MIN_SEPARATION_M) return { added: false, reason: 'duplicate' };
+  session.vertices.push(point);
+  return { added: true };
+}
+
+export function drawSessionValidity({ shape, vertices }: DrawSession): 'too-few' | 'degenerate' | 'ok' {
+  if (vertices.length < MIN_VERTICES[shape]) return 'too-few';
+  return shape !== 'pin' && (shape === 'line' ? pathLengthM : areaM2)(vertices) < 1 ? 'degenerate' : 'ok';
+}
+
+export function drawSessionToSpec(
+  session: DrawSession,
+  { label, color }: { label: string; color: string },
+): AnnotationSpec | null {
+  if (drawSessionValidity(session) !== 'ok') return null;
+  const common = { manual: true, label: label.trim() || null, color };
+  const points = toLonLats(session.vertices);
+  const first = points[0]!;
+  if (session.shape === 'pin') return { type: 'pin', longitude: first[0], latitude: first[1], ...common };
+  if (session.shape === 'line') return { type: 'route', path: points, ...common };
+  return { type: 'area', ring: String(first) === String(points.at(-1)) ? points : [...points, first], ...common };
+}
+
+export function drawHint(session: DrawSession | null): string {
+  if (!session) return 'Pick a shape, then click the map.';
+  const { shape, vertices } = session;
+  const missing = MIN_VERTICES[shape] - vertices.length;
+  if (shape === 'pin') return missing > 0 ? 'Click where the pin goes.' : 'Enter to place the pin, Esc to cancel.';
+  if (missing > 0) return `Click ${missing} more point${missing === 1 ? '' : 's'}.`;
+  if (drawSessionValidity(session) === 'degenerate') {
+    return shape === 'area'
+      ? 'Those points are in a line — move one off it to enclose an area.'
+      : 'That line has no length — click somewhere further away.';
+  }
+  const measure = shape === 'area' ? formatArea(areaM2(vertices)) : formatDistance(pathLengthM(vertices));
+  const limit = vertices.length >= DRAW_MAX_VERTICES ? ` · ${DRAW_MAX_VERTICES}-point limit reached` : '';
+  return `${measure} · double-click or Enter to finish, Backspace undoes, Esc cancels.${limit}`;
+}
+
+/** On a flat map around the ring, which is exact enough for what a hand draws. */
+function areaM2(vertices: readonly MarkPoint[]): number {
+  const ring = unwrapped(toLonLats(vertices));
+  const middle = meanPoint(ring);
+  const twiceDegrees = ring.reduce((total, [lon, lat], index) => {
+    const [nextLon, nextLat] = ring[(index + 1) % ring.length]!;
+    return total + (nextLon - lon) * (nextLat + lat - 2 * middle.lat);
+  }, 0);
+  return (Math.abs(twiceDegrees) / 2) * METRES_PER_DEGREE ** 2 * Math.cos(radians(middle.lat));
+}
+
+function formatArea(m2: number): string {
+  if (m2 >= 1e6) return `${(m2 / 1e6).toFixed(2)} km²`;
+  return m2 >= 1e4 ? `${(m2 / 1e4).toFixed(1)} ha` : `${Math.round(m2)} m²`;
+}
+
+function toLonLats(vertices: readonly MarkPoint[]): LonLat[] {
+  return vertices.map(({ lon, lat }) => [lon, lat]);
+}

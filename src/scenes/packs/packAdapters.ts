@@ -1,0 +1,111 @@
+import {
+  ArcType, Cartesian2, Cartesian3, Color, ColorGeometryInstanceAttribute, GeometryInstance, Material, MaterialAppearance,
+  PerInstanceColorAppearance, PolygonGeometry, PolygonHierarchy, PolylineCollection, Primitive, Rectangle, RectangleGeometry,
+} from '@cesium/engine';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { raceWithAbort } from '../../lib/abort.ts';
+import { element } from '../../lib/element.ts';
+import type { DataPackFormat, FeatureTarget } from '../document/sceneProject.ts';
+import { GEOJSON_TYPES, MEDIA_TYPES } from './assets.ts';
+import type { PackAdapter, PackInput } from './dataPackLoader.ts';
+import { checkPngHeader, MAX_IMAGE_SIDE_PX, type PackPosition, readPackGeoJson } from './packFiles.ts';
+import { type FeatureTargets, PackHandle } from './packHandle.ts';
+
+/** One adapter for each format. A pack that fails half-way leaves nothing behind. */
+export function createPackAdapters(viewer: GlobeViewer, targets: FeatureTargets): Record<DataPackFormat, PackAdapter> {
+  const adapter =
+    (show: (input: PackInput, handle: PackHandle) => unknown): PackAdapter =>
+    async (input) => {
+      const handle = new PackHandle(viewer, input.pack, targets);
+      const dispose = () => handle.dispose();
+      input.signal.addEventListener('abort', dispose);
+      try {
+        input.signal.throwIfAborted();
+        await show(input, handle);
+        input.signal.throwIfAborted();
+        handle.card();
+        return handle;
+      } catch (error) {
+        dispose();
+        throw error;
+      } finally {
+        input.signal.removeEventListener('abort', dispose);
+      }
+    };
+  return { geojson: adapter(showGeoJson), image: adapter(showImage), media: adapter(showMedia) };
+}
+
+function showGeoJson({ pack, asset }: PackInput, handle: PackHandle): void {
+  if (!GEOJSON_TYPES.includes(asset.mimeType)) throw new Error('Expected GeoJSON');
+  let lines: PolylineCollection | undefined;
+  const polygons: GeometryInstance[] = [];
+  for (const { id, type, coordinates } of readPackGeoJson(asset.bytes)) {
+    const target = { packId: pack.id, featureId: id };
+    let pickId: object = target;
+    if (type === 'Point') {
+      const point = { pixelSize: 12, color: Color.CYAN, outlineColor: Color.BLACK, outlineWidth: 2 };
+      pickId = handle.add({ name: `${pack.id} / ${id}`, position: toCartesian(coordinates), point });
+    } else if (type === 'LineString') {
+      lines ??= handle.primitive(new PolylineCollection());
+      const material = Material.fromType(Material.ColorType, { color: Color.CYAN });
+      lines.add({ id: target, positions: coordinates.map(toCartesian), width: 4, material });
+    } else {
+      polygons.push(polygonInstance(target, coordinates));
+    }
+    handle.feature(target, pickId);
+  }
+  if (polygons.length === 0) return;
+  const appearance = new PerInstanceColorAppearance({ translucent: true, flat: true, closed: false });
+  handle.primitive(new Primitive({ geometryInstances: polygons, appearance, asynchronous: false }));
+}
+
+function polygonInstance(id: FeatureTarget, rings: PackPosition[][]): GeometryInstance {
+  const [outline, ...holes] = rings.map((ring) => ring.map(toCartesian));
+  const geometry = new PolygonGeometry({
+    polygonHierarchy: new PolygonHierarchy(outline, holes.map((hole) => new PolygonHierarchy(hole))),
+    perPositionHeight: true,
+    arcType: ArcType.GEODESIC,
+    vertexFormat: PerInstanceColorAppearance.FLAT_VERTEX_FORMAT,
+  });
+  const color = ColorGeometryInstanceAttribute.fromColor(Color.CYAN.withAlpha(0.35));
+  return new GeometryInstance({ id, geometry, attributes: { color } });
+}
+
+async function showImage({ pack, asset, signal }: PackInput, handle: PackHandle): Promise<void> {
+  if (asset.mimeType !== 'image/png') throw new Error('Expected PNG image');
+  checkPngHeader(asset.bytes);
+  const image = element('img', { src: handle.url(asset) });
+  await raceWithAbort(image.decode(), signal).catch((error) => {
+    image.removeAttribute('src');
+    throw error;
+  });
+  if (image.naturalWidth * image.naturalHeight > MAX_IMAGE_SIDE_PX ** 2) throw new Error('Image dimensions exceed limit');
+
+  const geometry = new RectangleGeometry({
+    rectangle: Rectangle.fromDegrees(...pack.placement.bounds!),
+    height: pack.placement.height,
+    vertexFormat: MaterialAppearance.MaterialSupport.TEXTURED.vertexFormat,
+  });
+  const material = Material.fromType(Material.ImageType, { image });
+  const appearance = new MaterialAppearance({ material, flat: true, faceForward: true, translucent: true });
+  const geometryInstances = new GeometryInstance({ id: { packId: pack.id }, geometry });
+  handle.primitive(new Primitive({ geometryInstances, appearance }), material);
+}
+
+function showMedia({ pack, asset, anchors }: PackInput, handle: PackHandle): void {
+  if (!MEDIA_TYPES.includes(asset.mimeType)) throw new Error('Unsupported media');
+  const anchor = anchors.find(({ id }) => id === pack.placement.anchorId);
+  if (!anchor) throw new Error('Missing media anchor');
+  handle.add({
+    name: pack.id,
+    position: toCartesian([anchor.lon, anchor.lat, anchor.alt]),
+    point: { pixelSize: 16, color: Color.YELLOW },
+    label: { text: pack.id, font: '14px sans-serif', pixelOffset: new Cartesian2(0, -24) },
+  });
+  const tag = asset.mimeType.startsWith('video/') ? 'video' : 'audio';
+  handle.card().append(element(tag, { controls: true, preload: 'none', src: handle.url(asset) }));
+}
+
+function toCartesian([lon, lat, height]: PackPosition): Cartesian3 {
+  return Cartesian3.fromDegrees(lon, lat, height);
+}

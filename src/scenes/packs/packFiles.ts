@@ -1,0 +1,68 @@
+/** Pack files come from strangers: their sizes are checked before anything is drawn or decoded. */
+
+import { HEIGHT_RANGE_M } from '../document/checks.ts';
+import { DATA_PACK_LIMITS } from '../document/sceneProject.ts';
+
+export type PackPosition = [lon: number, lat: number, height: number];
+
+export type PackFeature = { id: string } & (
+  | { type: 'Point'; coordinates: PackPosition }
+  | { type: 'LineString'; coordinates: PackPosition[] }
+  | { type: 'Polygon'; coordinates: PackPosition[][] }
+);
+
+const MAX_RINGS = 128;
+const MAX_ID_LENGTH = 256;
+export const MAX_IMAGE_SIDE_PX = 4096;
+/** The signature, and the start of the header chunk. */
+const PNG_START = [137, 80, 78, 71, 13, 10, 26, 10, 0, 0, 0, 13, 73, 72, 68, 82];
+
+export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
+  const { type, features } = Object(JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes)));
+  if (type !== 'FeatureCollection' || !Array.isArray(features) || features.length > DATA_PACK_LIMITS.features) {
+    throw new Error('Expected a bounded FeatureCollection');
+  }
+  const ids = new Set<string>();
+  let positionCount = 0;
+
+  function position(value: unknown): PackPosition {
+    const isNumbers = Array.isArray(value) && value.length <= 3 && value.every(Number.isFinite);
+    const [lon = Number.NaN, lat = Number.NaN, height = 0] = isNumbers ? (value as number[]) : [];
+    const isOnEarth = Math.abs(lon) <= 180 && Math.abs(lat) <= 90 && height >= HEIGHT_RANGE_M[0] && height <= HEIGHT_RANGE_M[1];
+    if (!isOnEarth || ++positionCount > DATA_PACK_LIMITS.positions) throw new Error('Invalid geographic position');
+    return [lon, lat, height];
+  }
+
+  function line(value: unknown, minLength = 2): PackPosition[] {
+    if (!Array.isArray(value) || value.length < minLength) throw new Error('Invalid line');
+    return value.map(position);
+  }
+
+  function ring(value: unknown): PackPosition[] {
+    const positions = line(value, 4);
+    if (positions[0]!.some((part, index) => part !== positions.at(-1)![index])) throw new Error('Unclosed ring');
+    return positions;
+  }
+
+  return features.map((feature): PackFeature => {
+    const id: unknown = feature?.id;
+    if (feature?.type !== 'Feature' || typeof id !== 'string' || !id.trim() || id.length > MAX_ID_LENGTH || ids.has(id)) {
+      throw new Error('Features require distinct string IDs');
+    }
+    ids.add(id);
+    const { type, coordinates } = Object(feature.geometry);
+    if (type === 'Point') return { id, type, coordinates: position(coordinates) };
+    if (type === 'LineString') return { id, type, coordinates: line(coordinates) };
+    if (type === 'Polygon' && Array.isArray(coordinates) && coordinates.length > 0 && coordinates.length <= MAX_RINGS) {
+      return { id, type, coordinates: coordinates.map(ring) };
+    }
+    throw new Error('Unsupported geometry');
+  });
+}
+
+export function checkPngHeader(bytes: Uint8Array): void {
+  if (bytes.length < 24 || PNG_START.some((byte, index) => bytes[index] !== byte)) throw new Error('Invalid PNG header');
+  const header = new DataView(bytes.buffer, bytes.byteOffset);
+  const sides = [header.getUint32(16), header.getUint32(20)];
+  if (sides.some((side) => side === 0 || side > MAX_IMAGE_SIDE_PX)) throw new Error('Image dimensions exceed limit');
+}
