@@ -1,0 +1,98 @@
+/** The spoken line and the card of an analyst answer. Neither may hide a lower bound or a troubled feed. */
+import {
+  clampText,
+  feedStateChips,
+  feedStateWord,
+  grouped,
+  joinFirst,
+  present,
+  sourcesOf,
+  splitNotes,
+} from './phrases.ts';
+import type { Outcome, ResultCard, SpeechFields } from './speech.ts';
+
+const ANALYST_LAYER_NOUNS: Readonly<Record<string, string>> = {
+  flights: 'aircraft',
+  military: 'military aircraft',
+  'local-adsb': 'aircraft',
+  'ais-live-vessels': 'ships',
+  satellites: 'satellites',
+  'rocket-launches': 'launches',
+  earthquakes: 'earthquakes',
+  'local-firms': 'fires',
+};
+
+interface Provenance {
+  overall?: string | null;
+  layers?: readonly { source?: string | null }[];
+}
+
+interface AnalystAnswer extends Outcome {
+  count?: number;
+  complete?: boolean;
+  partial?: boolean;
+  unanswered?: readonly string[];
+  scopeLabel?: string;
+  feedState?: string | null;
+  feedProvenance?: Provenance;
+  coverage?: {
+    note?: string;
+    layersQueried?: readonly { layerKey: string; source?: string | null }[];
+    feedProvenance?: Provenance;
+  };
+  display?: { scope?: string; window?: string; caveat?: string };
+  items?: readonly object[];
+}
+
+export function sayAnalystQuery(result: AnalystAnswer): SpeechFields | null {
+  if (!result.ok || result.cancelled) return null;
+  const state = result.feedState || result.feedProvenance?.overall || result.coverage?.feedProvenance?.overall;
+  const unanswered = (result.unanswered ?? []).map((item) => clampText(item, 24));
+  const partial = unanswered.length ? `Partial; ${joinFirst(unanswered, 2)} not answered.` : 'Partial answer.';
+  const answer =
+    state === 'unavailable'
+      ? noCount(result)
+      : `${present([analystCountTitle(result), feedStateWord(state)]).join(', ')}.`;
+  return { say: result.partial ? `${answer} ${partial}` : answer };
+}
+
+export function analystResultCard(result: AnalystAnswer): ResultCard | null {
+  if (!result.ok) return null;
+  const { display, coverage, unanswered = [] } = result;
+  const layers = [
+    ...((result.feedProvenance ?? coverage?.feedProvenance)?.layers ?? []),
+    ...(coverage?.layersQueried ?? []),
+  ];
+  return {
+    display: {
+      title: analystCountTitle(result),
+      lines: present([display?.scope !== result.scopeLabel && display?.scope, display?.window]),
+      chips: [...feedStateChips(result.feedState), ...(result.partial ? [{ label: 'partial' }] : [])],
+      preserveNotes: true,
+      notes: present([
+        ...splitNotes(coverage?.note, display?.caveat),
+        unanswered.length > 0 && `Not answered: ${unanswered.join(', ')}`,
+      ]),
+      sources: sourcesOf(...new Set(layers.map(({ source }) => clampText(source, Infinity)))),
+    },
+    referents: result.items ?? [],
+    resultSet: true,
+  };
+}
+
+/** "At least 1,204 aircraft in view". */
+export function analystCountTitle({ complete, count = 0, coverage, scopeLabel = '' }: AnalystAnswer): string {
+  const noun = resultNoun((coverage?.layersQueried ?? []).map(({ layerKey }) => layerKey));
+  return clampText(`${complete === false ? 'At least ' : ''}${grouped(count)} ${noun} ${scopeLabel}`, 64);
+}
+
+export function resultNoun(layerKeys: readonly string[]): string {
+  const [key, ...others] = new Set(present(layerKeys));
+  if (!key || others.length > 0) return 'results';
+  return ANALYST_LAYER_NOUNS[key] ?? 'results';
+}
+
+function noCount({ scopeLabel, complete }: AnalystAnswer): string {
+  const bound = complete === false ? ', retained coverage is a lower bound' : '';
+  return `${present(['Feed unavailable', clampText(scopeLabel, 96)]).join(' ')}; no authoritative count${bound}.`;
+}
