@@ -34,9 +34,8 @@ test('a click on a cable beyond the date line flies to that cable', async () => 
 test('the context finds an aircraft by itself, and steps to the next and back', async () => {
   await lookDownOn(page, { lat: 51.6, lon: 5.7, heightM: 60_000 });
   await page.evaluate(async () => {
-    const { dataManager, styleManager } = window.__zelmora!;
-    await dataManager.setEnabled('military-awareness', true);
-    dataManager.setLayerParams('military-awareness', { passive: false });
+    const { styleManager } = window.__zelmora!;
+    await styleManager.setContextMode('contacts');
     styleManager.setPanelCollapsed('global-context-panel', false);
   });
   const subject = () => page.locator('.military-awareness-subject strong').textContent();

@@ -7,12 +7,13 @@ import { OUTSIDE_PACKS } from '../server/packs/index.ts';
 import { readSettings } from '../server/settings.ts';
 import { startServer } from '../server/startServer.ts';
 import type {} from '../src/start/toolsStage.ts';
+import { FIRST_RUN_SESSION_KEY } from '../src/ui/firstRun/firstRunMissions.ts';
 import { type RunningWorld, startWorld } from '../world/worldServer.ts';
 
 export interface Journey {
   readonly url: string;
   readonly world: RunningWorld;
-  /** Opens the page in an empty browser. Errors that it logs are collected. */
+  /** Opens the page in an empty browser. Errors that it logs are collected. The launcher shows only with `?welcome=1`. */
   open(address?: string, options?: BrowserContextOptions): Promise<Visit>;
   end(): Promise<void>;
 }
@@ -45,6 +46,7 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
     world,
     async open(address = '/', options = {}) {
       const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, ...options });
+      await context.addInitScript(`try { sessionStorage.setItem('${FIRST_RUN_SESSION_KEY}', 'dismissed'); } catch {}`);
       const page = await context.newPage();
       const errors: string[] = [];
       page.on('pageerror', (error) => errors.push(String(error)));

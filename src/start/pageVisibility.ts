@@ -5,8 +5,7 @@ import type { GlobeViewer } from '../engine/globeViewer.ts';
 /** Stops drawing while nobody can see the page. Returns how to stop watching. */
 export function followPageVisibility(viewer: GlobeViewer, onVisible: () => void): () => void {
   function apply(): void {
-    // An embedding page may hide its own document and still show the globe.
-    const isHidden = document.hidden && !isInlineEmbed();
+    const isHidden = isPageHidden();
     viewer.useDefaultRenderLoop = !isHidden;
     if (isHidden) return;
     onVisible();
@@ -15,4 +14,9 @@ export function followPageVisibility(viewer: GlobeViewer, onVisible: () => void)
   document.addEventListener('visibilitychange', apply);
   apply();
   return () => document.removeEventListener('visibilitychange', apply);
+}
+
+/** An embedding page may hide its own document and still show the globe. */
+export function isPageHidden(): boolean {
+  return document.hidden && !isInlineEmbed();
 }

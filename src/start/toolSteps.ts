@@ -1,5 +1,6 @@
 import { annotations } from './steps/annotations.ts';
 import { scenes } from './steps/scenes.ts';
+import { cockpitClouds } from './steps/cockpitClouds.ts';
 import type { ToolStep } from './toolStep.ts';
 
 /** What needs the globe, the controls and the layers all at once: one line each, in the order in which they come up. */
@@ -7,4 +8,5 @@ import type { ToolStep } from './toolStep.ts';
 export const TOOL_STEPS: readonly ToolStep[] = [
   scenes,
   annotations,
+  cockpitClouds,
 ];

@@ -14,6 +14,7 @@ import { normalizeView, parseHashAnnotations } from '../data/links/viewLinks.ts'
 import { createViewRunner } from '../data/links/viewRunner.ts';
 import type { DataManager } from '../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
+import { initFirstRunLauncher } from '../ui/firstRun/firstRunLauncher.ts';
 import type { Controls } from '../ui/shell/controls.ts';
 import { startChrome } from '../ui/shell/startChrome.ts';
 import type { Application } from './application.ts';
@@ -52,7 +53,8 @@ export function setUpTools(input: ToolsStageInput): PageTools {
   const tools = {} as PageTools; // the steps fill it in
   for (const step of TOOL_STEPS) step(input, tools);
 
-  if (loadingScreen) defer(startChrome({ loadingScreen, styleManager, dataManager, signal }));
+  if (loadingScreen)
+    defer(startChrome({ loadingScreen, styleManager, dataManager, signal, initializeWelcome: initFirstRunLauncher }));
   installRenderGovernor(viewer);
   defer(drawWhileTracking(viewer));
   defer(followPageVisibility(viewer, () => presentation.flushVisible()));

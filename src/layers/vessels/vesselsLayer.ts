@@ -5,6 +5,7 @@ import { listenToScene } from '../../engine/sceneEvents.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { AisFeed } from './aisFeed.ts';
+import { AIS_TRANSPORT_STATUS_TEXT } from './feedStatus.ts';
 import { readAisQueryArea } from './queryArea.ts';
 import { AIS_LAYER_ID, VesselDrawing } from './vesselDrawing.ts';
 import { createVesselQueries } from './vesselQueries.ts';
@@ -121,7 +122,11 @@ export function createAisVesselsLayer({
       feed.reset();
     },
 
-    getStats: () => feed.getStats(),
+    requiresKeyId: 'aisstream',
+    getStats() {
+      const stats = feed.getStats();
+      return { ...stats, missingKey: stats.error === AIS_TRANSPORT_STATUS_TEXT.get('missing-key') };
+    },
     ...createVesselQueries({
       store,
       getVisual: (record) => parts!.drawing.getVisual(record),

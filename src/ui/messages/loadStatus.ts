@@ -1,3 +1,4 @@
+import { providerKeyRequirement } from '../../../contract/keySetupCore.ts';
 import { messageOf } from '../../../contract/messageOf.ts';
 import { DOWN_FEED_STATUSES, QUIET_FEED_STATUSES } from '../../data/feedState.ts';
 import type { DataChangeEvent, LayerRow } from '../../data/manager/managerEvents.ts';
@@ -22,6 +23,8 @@ export interface LayerLoad {
   readonly error: string | null;
   /** Something stands in the way: an error, a service that is down, a missing key. */
   readonly isFailing: boolean;
+  /** Which key it lacks, in words; null when that is not its trouble. */
+  readonly keyNeed: string | null;
   /** For searches of the map, which wait after a refusal and say so. */
   readonly search: SearchState | null;
 }
@@ -33,7 +36,7 @@ interface SearchState {
   readonly message: string | null;
 }
 
-export type LoadOutcome = 'complete' | 'cancelled' | 'error';
+export type LoadOutcome = 'complete' | 'cancelled' | 'needs-key' | 'error';
 type LoadOperation = 'loading' | 'refresh' | 'disabling';
 
 /** Layers that load at the same time are told of together. */
@@ -67,7 +70,7 @@ export interface StatusNotice extends StatusView {
 
 export const IDLE_BATCH: LoadBatch = { phase: 'idle' };
 
-export function describeLayerLoad({ id, name, enabled, lifecycleState, stats }: LayerRow): LayerLoad {
+export function describeLayerLoad({ id, name, enabled, lifecycleState, requiresKeyId, stats }: LayerRow): LayerLoad {
   const status = String(stats.status ?? '').toLowerCase();
   const isDisabling = lifecycleState === 'disabling';
   const isLoading = isDisabling || lifecycleState === 'enabling' || stats.loading || stats.refreshing;
@@ -75,6 +78,7 @@ export function describeLayerLoad({ id, name, enabled, lifecycleState, stats }: 
   // A search that is being switched off breaks off, which is no failure.
   const error = isSearch && isDisabling ? null : errorText(stats, QUIET_FEED_STATUSES.includes(status));
   const isDown = stats.unavailable === true || stats.available === false || DOWN_FEED_STATUSES.includes(status);
+  const needsKey = stats.keyRequired === true || stats.missingKey === true;
   return {
     id,
     label: name || id,
@@ -82,11 +86,8 @@ export function describeLayerLoad({ id, name, enabled, lifecycleState, stats }: 
     isDisabling,
     isRefresh: isLoading && enabled && (stats.refreshing || stats.lastUpdate != null || stats.count > 0),
     error,
-    isFailing:
-      error !== null ||
-      (isDown && !(isSearch && isDisabling)) ||
-      stats.keyRequired === true ||
-      stats.missingKey === true,
+    isFailing: error !== null || (isDown && !(isSearch && isDisabling)) || needsKey,
+    keyNeed: needsKey ? providerKeyRequirement(requiresKeyId ?? '') || `${name || id} needs a key` : null,
     search:
       isSearch && enabled && !isDisabling
         ? {
@@ -110,10 +111,12 @@ export function stepLoadBatch(
   if (active.length === 0 && !running) return batch.phase === 'ended' && now < batch.hideAt ? batch : IDLE_BATCH;
 
   const ids = [...new Set([...(running?.ids ?? []), ...active.map(({ id }) => id)])];
-  const eventOutcome = event && ids.includes(event.layerId) ? outcomeOf(event) : null;
+  const failureOf = (id: string) => (layers.some((layer) => layer.id === id && layer.keyNeed) ? 'needs-key' : 'error');
+  const told = event && ids.includes(event.layerId) ? outcomeOf(event) : null;
+  const eventOutcome = told === 'error' ? failureOf(event!.layerId) : told;
   // While a layer loads, its error is still that of the attempt before.
-  const isFailing = layers.some((layer) => layer.isFailing && !layer.isLoading && ids.includes(layer.id));
-  const outcome = worstOutcome(running?.outcome ?? null, isFailing ? 'error' : null, eventOutcome);
+  const failing = layers.filter((layer) => layer.isFailing && !layer.isLoading && ids.includes(layer.id));
+  const outcome = worstOutcome(running?.outcome ?? null, ...failing.map(({ id }) => failureOf(id)), eventOutcome);
   const failedIds = [...(running?.failedIds ?? []), ...(eventOutcome === 'error' ? [event!.layerId] : [])];
   const soFar = { startedAt: running?.startedAt ?? now, ids, outcome, failedIds };
   if (active.length > 0) return { ...soFar, phase: 'loading', operation: operationOf(active) };
@@ -125,7 +128,7 @@ export function stepLoadBatch(
     phase: 'ended',
     operation: running!.operation,
     outcome: ended,
-    hideAt: now + (ended === 'error' ? LOADING_ERROR_HIDE_MS : LOADING_OUTCOME_HIDE_MS),
+    hideAt: now + (ended === 'error' || ended === 'needs-key' ? LOADING_ERROR_HIDE_MS : LOADING_OUTCOME_HIDE_MS),
   };
 }
 
@@ -140,6 +143,11 @@ export function loadingStatusView(
   const waiting = active.length === 0 && waitingSearch(batch, layers, clock);
   if (waiting) return waiting;
   if (batch.phase === 'idle') return null;
+  if (batch.phase === 'ended' && batch.outcome === 'needs-key') {
+    // All that can load has loaded, so this is a hint and no failure.
+    const needs = layers.flatMap(({ id, keyNeed }) => (keyNeed && batch.ids.includes(id) ? [keyNeed] : []));
+    return needs.length > 0 ? { state: 'retry', label: 'KEY REQUIRED', detail: needs.join(' · ') } : null;
+  }
   if (batch.phase === 'ended') return { state: batch.outcome, label: endingOf(batch), detail: '' };
   if (now < batch.startedAt + LOADING_SHOW_DELAY_MS) return null;
 
@@ -239,7 +247,9 @@ function outcomeOf(event: DataChangeEvent): LoadOutcome | null {
 }
 
 function worstOutcome(...outcomes: (LoadOutcome | null)[]): LoadOutcome | null {
-  return (['error', 'cancelled', 'complete'] as const).find((outcome) => outcomes.includes(outcome)) ?? null;
+  return (
+    (['error', 'needs-key', 'cancelled', 'complete'] as const).find((outcome) => outcomes.includes(outcome)) ?? null
+  );
 }
 
 function errorText({ error, lastError, managerRefreshError }: LayerRow['stats'], isQuiet: boolean): string | null {

@@ -185,6 +185,7 @@ export class Controls {
 
   beginLocationNavigation(): boolean {
     this.#parts.navigation.stampNavigation();
+    this.#parts.cockpitView.exit({ restoreTracking: false });
     return this.#parts.navigation.releaseFollowCamera({ preserveVesselSelection: false });
   }
 

@@ -15,7 +15,6 @@ import { LoadingFeedback } from '../messages/loadingFeedback.ts';
 import { RecordingMode } from '../recording/recordingMode.ts';
 import { createCameraOrientationControls } from '../topBar/cameraOrientationControls.ts';
 import { wireFullscreenButton } from '../topBar/fullscreenButton.ts';
-import { wireClearLayersButton } from './clearLayersButton.ts';
 import { DataBindings } from './dataBindings.ts';
 import { createGlobeReset } from './globeReset.ts';
 import { PanelChrome } from './panelChrome/panelChrome.ts';
@@ -44,6 +43,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   function panels(parts) {
     parts.panels = new PanelChrome({
       readHud: () => parts.hud,
+      readCockpit: () => parts.cockpitView?.panels,
       readShareLinks: () => parts.links,
       readInitialShare: () => parts.restore?.initialShareState,
       showToast: (text) => parts.feedback.showToast(text),
@@ -54,6 +54,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
     parts.navigation = new NavigationCoordinator({
       viewer: parts.viewer,
       tracking: parts.layers,
+      isCockpitActive: () => parts.cockpitView?.active ?? false,
       cancelShareSelection: () => parts.restore?.cancelSelection() ?? false,
       getDataManager: () => parts.bindings?.dataManager,
       showToast: (text) => parts.feedback.showToast(text),
@@ -162,7 +163,6 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       showToast,
       runNavigation: (noun, navigate) => navigation.runOrientation(noun, navigate),
     });
-    wireClearLayersButton({ lifetime, showToast, readDataManager: () => parts.bindings.dataManager });
   },
 
   function restoreView(parts) {

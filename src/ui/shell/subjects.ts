@@ -1,5 +1,7 @@
 import type { ShellSubject } from './shellSubject.ts';
 import { cctv } from './subjects/cctv.ts';
+import { cockpit } from './subjects/cockpit.ts';
+import { contextModes } from './subjects/contextModes.ts';
 import { directions } from './subjects/directions.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
 import { localReceiver } from './subjects/localReceiver.ts';
@@ -12,6 +14,8 @@ import { weather } from './subjects/weather.ts';
 // biome-ignore format: one line each
 export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   visuals,
+  contextModes,
+  cockpit,
   spaceMissions,
   cctv,
   infrastructure,

@@ -211,7 +211,7 @@ function createWildLayer(id: string, { random, chance, clock, report }: Surround
 }
 
 /** Mulberry32: small, quick and the same everywhere. */
-function randomNumbers(seed: number): () => number {
+export function randomNumbers(seed: number): () => number {
   let state = seed;
   return () => {
     state = (state + 0x6d2b79f5) | 0;

@@ -20,7 +20,6 @@ export const infrastructure: ShellSubject = {
       readSweep: (width, height) => (isContactSonarActive() ? createSonarSweepField(width, height).at : null),
     });
     lifetime.add(() => view.destroy());
-    lifetime.add(layer.subscribe(() => panel.parentElement?.toggleAttribute('hidden', !layer.isOn())));
   },
 
   connect({ navigation, lifetime }, dataManager) {
