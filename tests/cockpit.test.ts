@@ -44,7 +44,12 @@ test('a newcomer without a key for ships picks LIVE CONTACTS, and is offered the
 test('the cockpit rides an aircraft, steps to the next, and gives everything back', LIMIT, async () => {
   const before = await pageState();
   await page.keyboard.press('c');
-  expect(await pageState()).toEqual({ takesInput: false, follows: false, isPanelOpen: false, hudSwitchIn: 'cockpit-hud' });
+  expect(await pageState()).toEqual({
+    takesInput: false,
+    follows: false,
+    isPanelOpen: false,
+    hudSwitchIn: 'cockpit-hud',
+  });
   await expect.poll(() => text('#cockpit-local-temperature'), PATIENCE).toMatch(/°C$/);
   const offDeg = await page.evaluate(() => {
     const { styleManager } = window.__zelmora!;
@@ -62,7 +67,9 @@ test('the cockpit rides an aircraft, steps to the next, and gives everything bac
   const next = await page.evaluate(() => window.__zelmora!.styleManager.controlCockpit('next'));
   expect(next).toMatchObject({ ok: true, state: { active: true } });
   expect(next.state.subject!.id).not.toBe(first.id);
-  expect(await page.evaluate(() => window.__zelmora!.styleManager.runImmediateLocationNavigation(() => true))).toBe(false);
+  expect(await page.evaluate(() => window.__zelmora!.styleManager.runImmediateLocationNavigation(() => true))).toBe(
+    false,
+  );
 
   await page.keyboard.press('Escape');
   expect(await pageState()).toEqual(before);

@@ -1,6 +1,6 @@
 import { annotations } from './steps/annotations.ts';
-import { scenes } from './steps/scenes.ts';
 import { cockpitClouds } from './steps/cockpitClouds.ts';
+import { scenes } from './steps/scenes.ts';
 import type { ToolStep } from './toolStep.ts';
 
 /** What needs the globe, the controls and the layers all at once: one line each, in the order in which they come up. */

@@ -41,9 +41,7 @@ export function isCockpitEntryAllowed(
   { mode, changing }: ContextModeState,
   manager: Pick<DataManager, 'isEnabled'> | null,
 ): boolean {
-  return (
-    mode === 'flights' && !changing && ['flights', 'military'].every((layerId) => manager?.isEnabled(layerId))
-  );
+  return mode === 'flights' && !changing && ['flights', 'military'].every((layerId) => manager?.isEnabled(layerId));
 }
 
 /** The cockpit as the agent's tools see and steer it. */

@@ -16,7 +16,12 @@ function open({ hasShareState = false, ...options }: Partial<FirstRunOptions> & 
   launcher?.destroy();
   document.body.innerHTML = markup;
   launcher = initFirstRunLauncher({
-    styleManager: { hasShareState, setContextMode: async () => ({ ok: true }), setPanelCollapsed() {}, resetToGlobeView: async () => {} },
+    styleManager: {
+      hasShareState,
+      setContextMode: async () => ({ ok: true }),
+      setPanelCollapsed() {},
+      resetToGlobeView: async () => {},
+    },
     dataManager: { setEnabled: async (id) => id !== 'earthquakes' },
     search: '',
     ...options,
@@ -52,7 +57,10 @@ test('it waits for the clean view to end, and stays open to tell what failed', a
   find('[data-first-run-choice="environmental"]').click();
   await expect.poll(status).toBe('Could not open that mission (earthquakes). Retry or explore manually.');
   find('[data-first-run-suppress]').click();
-  expect([find('[data-first-run-suppress]').checked, status()]).toEqual([false, expect.stringContaining('blocking storage')]);
+  expect([find('[data-first-run-suppress]').checked, status()]).toEqual([
+    false,
+    expect.stringContaining('blocking storage'),
+  ]);
   find('[data-first-run-choice="explore"]').click();
   await expect.poll(() => find('#first-run-launcher')).toBeNull();
 });

@@ -24,19 +24,32 @@ function open() {
   panels.open(AIRCRAFT);
   /** The flights stand due east, the first one nearest. */
   function showFlights(...ids: string[]): void {
-    const nearest = ids.map((id, index) => ({ id, distanceM: 1_000 * (index + 1), position: Cartesian3.fromDegrees(1, 0) }));
+    const nearest = ids.map((id, index) => ({
+      id,
+      distanceM: 1_000 * (index + 1),
+      position: Cartesian3.fromDegrees(1, 0),
+    }));
     const cohorts = [
       { id: 'flights', label: 'Flights', source: 'OpenSky', count: ids.length, nearest },
       { id: 'ais-live-vessels', label: 'AIS vessels', source: 'AISStream', count: null, nearest: [] },
     ];
     const subject = { layerId: 'flights', id: 'aaa111' };
-    snapshot = { subject, cohorts, evaluatedAt: 0, radiusM: 250_000, navigation: {} } as unknown as GlobalContextSnapshot;
+    snapshot = {
+      subject,
+      cohorts,
+      evaluatedAt: 0,
+      radiusM: 250_000,
+      navigation: {},
+    } as unknown as GlobalContextSnapshot;
     panels.update(AIRCRAFT, 45);
   }
   return { panels, answers, showFlights };
 }
 
-const titles = () => [...document.querySelectorAll('.cockpit-signal-target-label, #cockpit-signal-list strong')].map((each) => each.textContent);
+const titles = () =>
+  [...document.querySelectorAll('.cockpit-signal-target-label, #cockpit-signal-list strong')].map(
+    (each) => each.textContent,
+  );
 
 test('the signals follow the nearest flights; a focused line keeps its focus, or hands it to the tab', () => {
   const { showFlights } = open();
