@@ -40,10 +40,12 @@ test('the first good refresh after an outage is no failure', () => {
   expect(lineAt(500, [idle('Flights')])).toBe('complete: LOAD COMPLETE');
 });
 
-test('a batch that only lacks keys names them; a real failure beside it is still told', () => {
+test('a batch that only lacks keys names them, once; a real failure beside it is still told', () => {
   const fires = { ...idle('Fires', { keyRequired: true, error: 'KEY REQUIRED' }), requiresKeyId: 'firms' };
-  lineAt(0, [loading('Fires'), loading('Quakes')]);
+  lineAt(0, [{ ...loading('Fires'), lifecycleState: 'enabling' }, loading('Quakes')]);
   expect(lineAt(500, [fires, idle('Quakes')])).toMatch(/^retry: KEY REQUIRED · Needs \w*FIRMS/);
+  lineAt(6_000, [loading('Fires')]);
+  expect(lineAt(6_050, [fires])).toBeNull();
   lineAt(9_000, [loading('Fires'), loading('Quakes')]);
   expect(lineAt(9_500, [fires, idle('Quakes', { error: 'refused' })])).toBe('error: LOAD FAILED');
 });

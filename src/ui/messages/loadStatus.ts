@@ -17,6 +17,7 @@ export interface LayerLoad {
   readonly id: string;
   readonly label: string;
   readonly isLoading: boolean;
+  readonly isEnabling: boolean;
   readonly isDisabling: boolean;
   /** It loads, but shows data already. */
   readonly isRefresh: boolean;
@@ -49,6 +50,8 @@ interface BatchSoFar {
   readonly startedAt: number;
   /** Every layer that loaded since, in the order in which they began. */
   readonly ids: readonly string[];
+  /** Those of them that were being switched on. */
+  readonly enablingIds: readonly string[];
   readonly outcome: LoadOutcome | null;
   readonly operation: LoadOperation;
   /** The layers that failed in an event of their own. */
@@ -83,6 +86,7 @@ export function describeLayerLoad({ id, name, enabled, lifecycleState, requiresK
     id,
     label: name || id,
     isLoading,
+    isEnabling: lifecycleState === 'enabling',
     isDisabling,
     isRefresh: isLoading && enabled && (stats.refreshing || stats.lastUpdate != null || stats.count > 0),
     error,
@@ -111,14 +115,21 @@ export function stepLoadBatch(
   if (active.length === 0 && !running) return batch.phase === 'ended' && now < batch.hideAt ? batch : IDLE_BATCH;
 
   const ids = [...new Set([...(running?.ids ?? []), ...active.map(({ id }) => id)])];
-  const failureOf = (id: string) => (layers.some((layer) => layer.id === id && layer.keyNeed) ? 'needs-key' : 'error');
+  const enablingIds = ids.filter(
+    (id) => running?.enablingIds.includes(id) || active.some((layer) => layer.id === id && layer.isEnabling),
+  );
+  // A missing key is told when its layer is switched on, and not again at every poll.
+  const failureOf = (id: string): LoadOutcome | null => {
+    if (!layers.some((layer) => layer.id === id && layer.keyNeed)) return 'error';
+    return enablingIds.includes(id) ? 'needs-key' : null;
+  };
   const told = event && ids.includes(event.layerId) ? outcomeOf(event) : null;
   const eventOutcome = told === 'error' ? failureOf(event!.layerId) : told;
   // While a layer loads, its error is still that of the attempt before.
   const failing = layers.filter((layer) => layer.isFailing && !layer.isLoading && ids.includes(layer.id));
   const outcome = worstOutcome(running?.outcome ?? null, ...failing.map(({ id }) => failureOf(id)), eventOutcome);
   const failedIds = [...(running?.failedIds ?? []), ...(eventOutcome === 'error' ? [event!.layerId] : [])];
-  const soFar = { startedAt: running?.startedAt ?? now, ids, outcome, failedIds };
+  const soFar = { startedAt: running?.startedAt ?? now, ids, enablingIds, outcome, failedIds };
   if (active.length > 0) return { ...soFar, phase: 'loading', operation: operationOf(active) };
 
   const ended = outcome ?? 'complete';

@@ -48,6 +48,7 @@ export class CockpitPanels {
     lifetime.add(() => contactSize.disconnect());
     lifetime.add(() => this.#brief.reset());
     lifetime.listen(window, 'resize', onResize);
+    lifetime.listen(document.getElementById('left-panel-stack'), 'transitionend', onResize); // it glides to its place
     lifetime.listen(byId('cockpit-context-toggle'), 'click', () => this.setContextCollapsed(!this.contextCollapsed));
     lifetime.listen(byId('cockpit-signal-toggle'), 'click', () =>
       this.setSignalCollapsed(!this.signalCollapsed, { user: true }),
