@@ -1,6 +1,7 @@
+import { HUD_VARIANTS } from '../../../contract/localTools/vocabulary.ts';
 import { syncSonarSweepPhase } from '../sonar/sweepPhase.ts';
 
-export const HUD_VARIANTS = ['tactical', 'operator', 'minimal', 'cyber'] as const;
+export { HUD_VARIANTS };
 export type HudVariant = (typeof HUD_VARIANTS)[number];
 export const DEFAULT_HUD_VARIANT: HudVariant = 'tactical';
 

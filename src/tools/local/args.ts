@@ -1,0 +1,55 @@
+/** Readers for arguments that nobody has checked. */
+
+import type { ToolArgs } from './toolCall.ts';
+
+export function isRecord(value: unknown): value is ToolArgs {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+export function textOf(value: unknown): string {
+  return String(value ?? '').trim();
+}
+
+export function wordOf(value: unknown): string {
+  return textOf(value).toLowerCase();
+}
+
+/** An argument as an error message names it. */
+export function asGiven(value: unknown): string {
+  return textOf(value) || 'missing';
+}
+
+/** A number or a numeric text. Null, a blank text and a flag are not 0. */
+export function numberOf(value: unknown): number | undefined {
+  const number = typeof value === 'string' && value.trim() ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
+}
+
+export function clampedOf(value: unknown, min: number, max: number): number | undefined {
+  const number = numberOf(value);
+  return number === undefined ? undefined : Math.min(max, Math.max(min, number));
+}
+
+export function flagOf(value: unknown): boolean | undefined {
+  return typeof value === 'boolean' ? value : undefined;
+}
+
+/** Nothing unless both are numbers on the Earth. */
+export function pointOf(latitude: unknown, longitude: unknown): { lat: number; lon: number } | undefined {
+  const lat = numberOf(latitude);
+  const lon = numberOf(longitude);
+  return lat === undefined || lon === undefined || Math.abs(lat) > 90 ? undefined : { lat, lon };
+}
+
+export function rounded(value: number, decimals: number): number {
+  return Number(value.toFixed(decimals));
+}
+
+/** What `read` returns, or nothing when it throws. For questions to layers and the engine whose failure means "none". */
+export function attempt<T>(read: () => T): T | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
+}

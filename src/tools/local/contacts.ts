@@ -1,0 +1,31 @@
+/** What the tools know of the layers whose things can be followed. */
+
+import type { DataLayer } from '../../data/dataLayer.ts';
+import type { DataManager } from '../../data/manager/dataManager.ts';
+import { textOf } from './args.ts';
+
+/** In the order in which they are searched. */
+export const TRACKABLE_LAYERS = [
+  { layerId: 'flights', kind: 'aircraft', trackingParam: 'selectedFlightsTrackingId' },
+  { layerId: 'military', kind: 'aircraft', trackingParam: 'selectedMilitaryTrackingId' },
+  { layerId: 'ais-live-vessels', kind: 'vessel', trackingParam: null },
+  { layerId: 'satellites', kind: 'satellite', trackingParam: 'selectedSatTrackingId' },
+] as const;
+
+export const AIRCRAFT_LAYERS: readonly string[] = ['flights', 'military'];
+
+/** What a layer says of one of its things; each layer has its own fields. */
+export type LayerRecord = Readonly<Record<string, unknown>>;
+
+export function layerOf<Layer = DataLayer>(dataManager: DataManager, layerId: string): Layer | undefined {
+  return dataManager.layers.get(layerId)?.module as Layer | undefined;
+}
+
+export function findInLayer(dataManager: DataManager, layerId: string, query: string): LayerRecord | undefined {
+  return (layerOf(dataManager, layerId)?.findByQuery?.(query) ?? undefined) as LayerRecord | undefined;
+}
+
+export function entityDisplayLabel(record: LayerRecord | undefined, fallback: string): string {
+  const names = ['callsign', 'registration', 'name', 'icao24', 'mmsi', 'noradId'].map((key) => textOf(record?.[key]));
+  return names.find(Boolean) ?? fallback;
+}

@@ -1,0 +1,92 @@
+import { Cartesian2 } from '@cesium/engine';
+import type { DataManager } from '../../../data/manager/dataManager.ts';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { findPickOwner, resolvePickId } from '../../../overlay/picking/pickOwners.ts';
+import {
+  type ContextEntity,
+  getContextStore,
+  isContextRecordActive,
+} from '../../../overlay/selection/entityContext.ts';
+import { pickWorldFromScreen } from '../../../places/view/screenPicks.ts';
+import { attempt, clampedOf, numberOf, textOf } from '../args.ts';
+import { entityDisplayLabel, findInLayer, layerOf } from '../contacts.ts';
+import { cameraKey } from './cameraKey.ts';
+import { DEFAULT_POINTER_RADIUS_KM, type EntityReference, type PointerPick } from './pointerSnapshot.ts';
+import { canvasSize } from './pointerTracker.ts';
+
+const ENTITY_KIND_BY_LAYER: Readonly<Record<string, string>> = {
+  flights: 'aircraft',
+  military: 'aircraft',
+  'local-adsb': 'aircraft',
+  'ais-live-vessels': 'vessel',
+  satellites: 'satellite',
+  'local-firms': 'fire',
+};
+const PICK_EXCLUDED_OWNERS = ['trails'];
+
+/** Gives the function that tells what lies at a point of the canvas. */
+export function createPointerPick({ viewer, dataManager }: { viewer: GlobeViewer; dataManager: DataManager }) {
+  return (x: number, y: number): PointerPick | null => {
+    const { width, height } = canvasSize(viewer.scene.canvas);
+    if (!width || !height) return null;
+    const picked = attempt(() => viewer.scene.pick(new Cartesian2(x, y)));
+    const ground = attempt(() => pickWorldFromScreen(viewer, x / width, y / height));
+    return {
+      entity: entityReferenceFromPick(picked, { dataManager }),
+      ground: ground ? { lat: ground.lat, lon: ground.lon, heightM: Math.round(ground.height) } : null,
+      radiusKm: pointerRadiusKm(viewer.camera.positionCartographic.height),
+      cameraKey: cameraKey(viewer),
+    };
+  };
+}
+
+interface Picked {
+  readonly id?: unknown;
+  readonly primitive?: { readonly id?: unknown };
+}
+
+export function entityReferenceFromPick(
+  picked: Picked | null | undefined,
+  { dataManager }: { dataManager: DataManager },
+): EntityReference | null {
+  if (!picked) return null;
+  return referenceFromContext(picked, dataManager) ?? referenceFromOwner(picked, dataManager);
+}
+
+function referenceFromContext(picked: Picked, dataManager: DataManager): EntityReference | null {
+  const record = [picked.id, picked.primitive?.id, picked.primitive]
+    .map((carrier) => getContextStore().entities.get((carrier as ContextEntity | undefined)?.__zlmContextId ?? ''))
+    .find((candidate) => isContextRecordActive(candidate, dataManager));
+  if (!record) return null;
+  const { layerId, properties } = record;
+  const id = (layerId === 'ais-live-vessels' && textOf(properties?.mmsi)) || record.id;
+  return {
+    layerId,
+    id,
+    label: textOf(record.label) || textOf(properties?.name) || textOf(record.layerName) || id,
+    kind: ENTITY_KIND_BY_LAYER[layerId] ?? 'feature',
+    lat: record.latitude ?? null,
+    lon: record.longitude ?? null,
+  };
+}
+
+function referenceFromOwner(picked: Picked, dataManager: DataManager): EntityReference | null {
+  const id = resolvePickId(picked);
+  const layerId = findPickOwner(id);
+  if (!id || !layerId || PICK_EXCLUDED_OWNERS.includes(layerId) || !dataManager.isEnabled(layerId)) return null;
+  const record = attempt(() => findInLayer(dataManager, layerId, id));
+  return {
+    layerId,
+    id,
+    label: entityDisplayLabel(record, textOf(layerOf(dataManager, layerId)?.name) || id),
+    kind: ENTITY_KIND_BY_LAYER[layerId] ?? 'feature',
+    lat: numberOf(record?.latitude) ?? null,
+    lon: numberOf(record?.longitude) ?? null,
+    altitudeM: numberOf(record?.altitudeM) ?? null,
+  };
+}
+
+function pointerRadiusKm(cameraHeightM: number): number {
+  const radiusKm = cameraHeightM > 0 ? clampedOf((cameraHeightM / 1000) * 0.75, 5, 400) : undefined;
+  return Math.round(radiusKm ?? DEFAULT_POINTER_RADIUS_KM);
+}

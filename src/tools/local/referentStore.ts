@@ -1,0 +1,92 @@
+import { isRecord, numberOf, textOf } from './args.ts';
+
+export const MAX_REFERENTS = 5;
+
+/** An item of the last numbered list. */
+export interface Referent {
+  /** From 1. */
+  readonly n: number;
+  readonly id?: string;
+  readonly label: string;
+  readonly layerId?: string;
+  readonly lat?: number;
+  readonly lon?: number;
+}
+
+/** Gives the card that the user sees for a result. With `resultSet`, an empty list is an answer too. */
+export type CardBuilder = (
+  toolName: string,
+  result: never,
+) => { readonly referents?: unknown; readonly resultSet?: boolean } | null | undefined;
+
+export interface ReferentStoreOptions {
+  readonly max?: number;
+  /** By default the result's own `referents` count. */
+  readonly buildCard?: CardBuilder;
+}
+
+/** Keeps the numbered items of the last result, so that a later command can say "the second one". */
+export class ReferentStore {
+  readonly #max: number;
+  readonly #buildCard: CardBuilder;
+  #list: Referent[] = [];
+  #generation = 0;
+
+  constructor({ max = MAX_REFERENTS, buildCard = (_tool, result) => result }: ReferentStoreOptions = {}) {
+    this.#max = max;
+    this.#buildCard = buildCard;
+  }
+
+  generation(): number {
+    return this.#generation;
+  }
+
+  /** True when the list was replaced by one that is not empty. `since` is the generation at which the call began. */
+  recordResult(toolName: string, result: unknown, { since = this.#generation }: { since?: number } = {}): boolean {
+    if (since !== this.#generation || !isRecord(result) || result.ok === false) return false;
+    const card = this.#buildCard(toolName, result as never);
+    const hasReferents = Array.isArray(card?.referents) && card.referents.length > 0;
+    if (!hasReferents && !card?.resultSet) return false;
+    this.#list = normalizeReferents(card?.referents, this.#max);
+    return this.#list.length > 0;
+  }
+
+  /** 1 is the first item and -1 the last. */
+  get(n: unknown): Referent | undefined {
+    const position = Number(n);
+    if (!Number.isInteger(position) || position === 0) return undefined;
+    return this.#list.at(position > 0 ? position - 1 : position);
+  }
+
+  list(): Referent[] {
+    return [...this.#list];
+  }
+
+  clear(): void {
+    this.#list = [];
+    this.#generation++;
+  }
+}
+
+/** The usable ones among the first `max` entries, numbered from 1. */
+export function normalizeReferents(list: unknown, max = MAX_REFERENTS): Referent[] {
+  return (Array.isArray(list) ? list.slice(0, max) : [])
+    .flatMap((entity, index) => normalizeReferent(entity, index) ?? [])
+    .map((referent, index) => ({ ...referent, n: index + 1 }));
+}
+
+export function normalizeReferent(entity: unknown, index: number): Referent | undefined {
+  if (!isRecord(entity)) return undefined;
+  const idSource = entity.icao24 ?? entity.mmsi ?? entity.noradId ?? entity.id;
+  const id = idSource == null ? undefined : String(idSource);
+  const label = textOf(entity.label ?? entity.callsign ?? entity.name ?? entity.id) || id;
+  if (label === undefined) return undefined;
+  return {
+    n: index + 1,
+    id,
+    label,
+    layerId: textOf(entity.layerId ?? entity.layerKey) || undefined,
+    lat: numberOf(entity.lat ?? entity.latitude),
+    lon: numberOf(entity.lon ?? entity.longitude),
+  };
+}
