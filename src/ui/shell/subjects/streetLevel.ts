@@ -1,0 +1,48 @@
+import type { StreetLevelLayer } from '../../../layers/imagery/street/streetLevelLayer.ts';
+import { STREET_LEVEL_LAYER_ID } from '../../../layers/imagery/street/streetState.ts';
+import { createStreetLevelPanel, type StreetLevelPanel } from '../../streetLevel/streetLevelPanel.ts';
+import type { ShellSubject } from '../shellSubject.ts';
+
+declare module '../shellParts.ts' {
+  interface ShellParts {
+    streetLevelPanel?: StreetLevelPanel;
+  }
+}
+
+const PANEL_ID = 'street-level-panel';
+
+/** The Street Level panel, and the layer's right to move the camera. */
+export const streetLevel: ShellSubject = {
+  setUp(parts) {
+    const { navigation } = parts;
+    const layer = parts.layers.streetLevelLayer as StreetLevelLayer | undefined;
+    const root = document.getElementById(PANEL_ID);
+    if (!layer || !root) return;
+    layer.attachNavigation({
+      run: (noun, navigate) => navigation.runExplicitNavigation(noun, navigate),
+      begin: (noun) => navigation.beginDeferredNavigation(noun),
+      reassert: (generation) => navigation.reassertNavigationHandoff(generation),
+      subscribeHandoff: (listener) => navigation.subscribeCameraHandoff(listener),
+    });
+    const manager = () => parts.bindings.dataManager;
+    parts.streetLevelPanel = createStreetLevelPanel({
+      root,
+      layer,
+      actions: {
+        isEnabled: () => manager()?.isEnabled(STREET_LEVEL_LAYER_ID) === true,
+        setEnabled: async (on) => manager()?.setEnabled(STREET_LEVEL_LAYER_ID, on, { origin: 'user' }),
+        setParams: (params) => manager()?.setLayerParams(STREET_LEVEL_LAYER_ID, params, { origin: 'user' }),
+        expandPanel: () => parts.panels.setPanelCollapsed(PANEL_ID, false, { persist: false }),
+        showToast: (text) => parts.feedback.showToast(text),
+      },
+    });
+  },
+  connect({ streetLevelPanel, lifetime }, dataManager) {
+    lifetime.add(
+      dataManager.subscribeVisibilityRequests(({ layerId, enabled, origin }) => {
+        if (layerId === STREET_LEVEL_LAYER_ID && enabled) streetLevelPanel?.onEnableRequested(origin);
+      }),
+    );
+  },
+  tearDown: ({ streetLevelPanel }) => streetLevelPanel?.destroy(),
+};
