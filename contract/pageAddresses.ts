@@ -24,7 +24,11 @@ export const PAGE_ADDRESSES = {
   firms: { setting: 'ZLM_FIRMS_URL', url: 'https://firms.modaps.eosdis.nasa.gov' },
   tomTom: { setting: 'ZLM_TOMTOM_URL', url: 'https://api.tomtom.com' },
   mapillaryGraph: { setting: 'ZLM_MAPILLARY_GRAPH_URL', url: 'https://graph.mapillary.com' },
+  cmrSearch: { setting: 'ZLM_CMR_SEARCH_URL', url: 'https://cmr.earthdata.nasa.gov/search' },
+  gibsTiles: { setting: 'ZLM_GIBS_TILE_HOST', url: 'https://gibs-{s}.earthdata.nasa.gov' },
+  gibsSnapshot: { setting: 'ZLM_GIBS_SNAPSHOT_URL', url: 'https://wvs.earthdata.nasa.gov/api/v1/snapshot' },
   // Only linked to.
+  mapillarySite: { setting: 'ZLM_MAPILLARY_SITE_URL', url: 'https://www.mapillary.com' },
   hurricaneSite: { setting: 'ZLM_NHC_SITE_URL', url: 'https://www.nhc.noaa.gov' },
   incidentPages: { setting: 'ZLM_INCIDENT_PAGE_BASE_URL', url: 'https://inciweb.wildfire.gov' },
 } as const satisfies Record<string, PageAddress>;

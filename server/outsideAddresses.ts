@@ -104,6 +104,12 @@ export const OUTSIDE_ADDRESSES = {
     title: 'NIFC WFIGS',
   },
   inciweb: { setting: 'ZLM_INCIWEB_URL', url: 'https://inciweb.wildfire.gov', title: 'InciWeb' },
+  mapillaryTiles: {
+    setting: 'ZLM_MAPILLARY_TILES_URL',
+    url: 'https://tiles.mapillary.com/maps/vtp/mly1_public/2',
+    title: 'Mapillary',
+    atOnce: 6,
+  },
   tomTom: { setting: 'ZLM_TOMTOM_URL', url: 'https://api.tomtom.com', title: 'TomTom', atOnce: 4 },
   ...GBFS_ADDRESSES,
   ...TRANSIT_ADDRESSES,

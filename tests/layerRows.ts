@@ -19,6 +19,7 @@ export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'ais-live-vessels', asks: /\/api\/vessels/ },
   { id: 'cctv', view: { lat: 30.27, lon: -97.74, heightM: 3000 }, asks: /\/api\/cctv\//, polls: false },
   { id: 'alpr-cameras', view: { lat: 30.27, lon: -97.74, heightM: 3000 }, asks: /\/plate-readers\//, polls: false },
+  { id: 'street-level', view: { lat: 30.27, lon: -97.74, heightM: 3000 }, asks: /\/api\/mapillary\//, polls: false },
   { id: 'earthquakes', asks: /\/usgs\// },
   { id: 'military-installations', view: { lat: 51.6, lon: 5.7, heightM: 60_000 }, asks: /\/api\/military-installations/ },
   { id: 'local-datacenters', asks: /datacenters/, polls: false },

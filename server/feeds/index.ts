@@ -12,6 +12,7 @@ import { inciweb } from './hazards/inciweb.ts';
 import { hudSummary } from './hudSummary.ts';
 import { launches } from './launches.ts';
 import { localReceivers } from './localReceivers.ts';
+import { mapillary } from './mapillary.ts';
 import { military } from './military.ts';
 import { militaryInstallations } from './militaryInstallations.ts';
 import { gbfs } from './mobility/gbfs.ts';
@@ -55,6 +56,7 @@ export const FEEDS: readonly Feed[] = [
   firms,
   firePerimeters,
   inciweb,
+  mapillary,
   tomTom,
   gbfs,
   transit,

@@ -1,3 +1,4 @@
+import { KEY_NAMES, KeyStore } from '../app/keys/keyStore.ts';
 import { createMapTileClient } from '../app/vectorTiles/mapTileClient.ts';
 import { createFlightsSource } from '../layers/aircraft/sources/flightsSource.ts';
 import { createMilitarySource } from '../layers/aircraft/sources/militarySource.ts';
@@ -6,6 +7,8 @@ import { createCctvSource } from '../layers/cameras/cctv/cctvSource.ts';
 import { createEarthquakeSource } from '../layers/earthquakes/earthquakeSource.ts';
 import { createFirmsSource } from '../layers/fires/active/firmsSource.ts';
 import { createFirePerimeterSource } from '../layers/fires/perimeters/perimeterSources.ts';
+import { createRecentImagerySource } from '../layers/imagery/recent/recentImagerySource.ts';
+import { createMapillarySource } from '../layers/imagery/street/mapillary/mapillarySource.ts';
 import { createCablesSource } from '../layers/infrastructure/cables/cablesSource.ts';
 import { createInstallationsSource } from '../layers/infrastructure/installations/installationsSource.ts';
 import { createInfrastructureSource } from '../layers/infrastructure/sites/infrastructureSource.ts';
@@ -32,6 +35,8 @@ function createOwnSources() {
     launches: createLaunchSource(),
     cctv: createCctvSource(),
     alpr: createAlprSource(),
+    mapillary: createMapillarySource({ token: new KeyStore().getKey(KEY_NAMES.MAPILLARY) }),
+    'recent-imagery': createRecentImagerySource(),
     earthquakes: createEarthquakeSource(),
     traffic: createTrafficSource({ mapTiles }),
     transit: createTransitSource(),

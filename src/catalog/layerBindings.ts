@@ -10,6 +10,9 @@ import { createEarthquakesLayer } from '../layers/earthquakes/earthquakesLayer.t
 import { createFirmsLayer } from '../layers/fires/active/firmsLayer.ts';
 import { createFirePerimetersLayer } from '../layers/fires/perimeters/firePerimetersLayer.ts';
 import { createGlobalContextLayer } from '../layers/globalContext/globalContextLayer.ts';
+import { createRecentImageryLayer } from '../layers/imagery/recent/recentImageryLayer.ts';
+import { createStreetLevelLayer } from '../layers/imagery/street/streetLevelLayer.ts';
+import type { StreetLevelProvider } from '../layers/imagery/street/streetProvider.ts';
 import { createCablesLayer } from '../layers/infrastructure/cables/cablesLayer.ts';
 import { createInstallationsLayer } from '../layers/infrastructure/installations/installationsLayer.ts';
 import { createLocalGeoJsonLinesLayer } from '../layers/infrastructure/sites/siteLayers.ts';
@@ -30,6 +33,7 @@ import type { AppSources } from './defaultSources.ts';
 export interface LayerInput extends LayerServices {
   readonly sources: AppSources;
   readonly layers: BuiltLayers;
+  readonly streetLevelProviders?: readonly StreetLevelProvider[];
   readonly weatherClock: WeatherClock;
   /** Which aircraft are military, so that only one layer shows each. */
   readonly militaryRegistry: MilitaryRegistry;
@@ -60,6 +64,8 @@ export const LAYER_BINDINGS: LayerBindings = {
   'ais-live-vessels': (input) => createAisVesselsLayer({ ...input, source: input.sources.vessels }),
   'alpr-cameras': (input) => createAlprLayer({ ...input, source: input.sources.alpr }),
   cctv: (input) => createCctvLayer({ ...input, source: input.sources.cctv }),
+  'street-level': (input) => createStreetLevelLayer({ ...input, providers: input.streetLevelProviders }),
+  'recent-imagery': (input) => createRecentImageryLayer({ ...input, source: input.sources['recent-imagery'] }),
   earthquakes: (input) => createEarthquakesLayer({ ...input, source: input.sources.earthquakes }),
   'military-installations': (input) => createInstallationsLayer({ ...input, source: input.sources.installations }),
   'military-awareness': (input) => createGlobalContextLayer(input),

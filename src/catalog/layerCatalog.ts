@@ -5,6 +5,7 @@ import { LAYER_STATE_REGISTRY } from '../data/layerState/registry.ts';
 import type { TrackingLayers } from '../data/links/navigationCoordinator.ts';
 import type { SerializationEntry } from '../data/manager/dataManager.ts';
 import { createMilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
+import type { StreetLevelProvider } from '../layers/imagery/street/streetProvider.ts';
 import { createWeatherClock, type WeatherClock } from '../layers/weather/weatherClock.ts';
 import { createLayerServices } from './createLayerServices.ts';
 import { type AppSources, createDefaultSources, type SourceOverrides } from './defaultSources.ts';
@@ -33,6 +34,8 @@ export interface CatalogOptions {
   signal: AbortSignal;
   surface: SurfaceServices;
   sources?: SourceOverrides;
+  /** In place of the built-in provider of street-level photographs. */
+  streetLevelProviders?: readonly StreetLevelProvider[];
   bindings?: LayerBindings;
   registry?: readonly SerializationEntry[];
 }
@@ -42,6 +45,7 @@ export function createDefaultCatalog({
   signal,
   surface,
   sources: overrides,
+  streetLevelProviders,
   bindings = LAYER_BINDINGS,
   registry = LAYER_SERIALIZATION_REGISTRY,
 }: CatalogOptions): LayerCatalog {
@@ -58,7 +62,14 @@ export function createDefaultCatalog({
   signal.addEventListener('abort', weatherClock.destroy, { once: true });
 
   const layers = {} as BuiltLayers; // filled in the order of the list
-  const input = { ...createLayerServices({ surface, signal }), sources, militaryRegistry, weatherClock, layers };
+  const input = {
+    ...createLayerServices({ surface, signal }),
+    sources,
+    streetLevelProviders,
+    militaryRegistry,
+    weatherClock,
+    layers,
+  };
   for (const [id, create] of Object.entries(bindings)) Object.assign(layers, { [id]: create(input) });
   const built = Object.values(layers);
   return Object.freeze({

@@ -1,7 +1,7 @@
 import { CITY_POIS } from '../../contract/cityPresets.ts';
 import { createTilesTokenClient } from '../app/mapStacks/tilesTokens.ts';
 import type { SourceOverrides } from '../catalog/defaultSources.ts';
-import { createDefaultCatalog, type LayerCatalog } from '../catalog/layerCatalog.ts';
+import { type CatalogOptions, createDefaultCatalog, type LayerCatalog } from '../catalog/layerCatalog.ts';
 import { createPlaceSearch, type PlaceSearch, type PlaceSearchOptions } from '../places/search/placeSearch.ts';
 import { type Application, createApplication } from './application.ts';
 import { type ControlsStage, setUpControls } from './controlsStage.ts';
@@ -16,6 +16,7 @@ export interface StandaloneOptions {
   /** Other geocoders or addresses for the place search. */
   geospatial?: PlaceSearchOptions;
   /** In place of the page's own clients of these feeds. */
+  streetLevelProviders?: CatalogOptions['streetLevelProviders'];
   sources?: SourceOverrides;
   /** Lets a test add layers of its own through the window. */
   allowQaRegistration?: boolean;
@@ -35,6 +36,7 @@ export function createStandaloneApplication({
   googleApiKey,
   cesiumToken,
   geospatial,
+  streetLevelProviders,
   sources,
   allowQaRegistration = false,
 }: StandaloneOptions = {}): Application<StandaloneComponents> {
@@ -57,7 +59,12 @@ export function createStandaloneApplication({
       const googleTokens = googleApiKey ? null : createTilesTokenClient();
       void googleTokens?.token(); // the answer travels while the globe is built
       const scene = await buildSceneStage({ ...input, googleApiKey, googleTokens, cesiumToken, loaderStatus });
-      catalog = createDefaultCatalog({ signal: input.signal, surface: scene.operations.surface, sources });
+      catalog = createDefaultCatalog({
+        signal: input.signal,
+        surface: scene.operations.surface,
+        streetLevelProviders,
+        sources,
+      });
       return scene;
     },
     createControls: (input) => setUpControls({ ...input, catalog, placeSearch, loaderStatus }),

@@ -1,5 +1,6 @@
 import { annotations } from './steps/annotations.ts';
 import { cockpitClouds } from './steps/cockpitClouds.ts';
+import { recentImagery } from './steps/recentImagery.ts';
 import { scenes } from './steps/scenes.ts';
 import type { ToolStep } from './toolStep.ts';
 
@@ -9,4 +10,5 @@ export const TOOL_STEPS: readonly ToolStep[] = [
   scenes,
   annotations,
   cockpitClouds,
+  recentImagery,
 ];

@@ -15,7 +15,7 @@ export interface Feature {
   readonly id?: number;
   readonly kind: 'point' | 'line' | 'polygon';
   readonly paths: readonly Path[];
-  readonly tags: Readonly<Record<string, string | number>>;
+  readonly tags: Readonly<Record<string, string | number | boolean>>;
 }
 
 /** A Mapbox vector tile in the OpenMapTiles schema, of the same Earth as the pictures. */
@@ -203,7 +203,7 @@ export function encode(layers: Readonly<Record<string, readonly Feature[]>>): Ui
 
 function writeLayer(layer: Pbf, name: string, features: readonly Feature[]): void {
   const keys = new Map<string, number>();
-  const values = new Map<string | number, number>();
+  const values = new Map<string | number | boolean, number>();
   const indexOf = <T>(known: Map<T, number>, item: T) => {
     if (!known.has(item)) known.set(item, known.size);
     return known.get(item)!;
@@ -235,9 +235,11 @@ function writeLayer(layer: Pbf, name: string, features: readonly Feature[]): voi
       (_, message) =>
         typeof value === 'string'
           ? message.writeStringField(1, value)
-          : Number.isInteger(value)
-            ? message.writeVarintField(5, value)
-            : message.writeDoubleField(3, value),
+          : typeof value === 'boolean'
+            ? message.writeBooleanField(7, value)
+            : Number.isInteger(value)
+              ? message.writeVarintField(5, value)
+              : message.writeDoubleField(3, value),
       undefined,
     );
   }

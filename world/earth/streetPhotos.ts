@@ -35,7 +35,8 @@ export function photoAt(id: number) {
 
 export type StreetPhoto = ReturnType<typeof photoAt>;
 
-export const photosOf = (drive: number) => Array.from({ length: PHOTOS_PER_DRIVE }, (_, index) => photoAt(drive * 100 + index));
+export const photosOf = (drive: number) =>
+  Array.from({ length: PHOTOS_PER_DRIVE }, (_, index) => photoAt(drive * 100 + index));
 
 /** The drives that touch a tile, and a few that pass by. */
 export function drivesNear(tile: TileId): number[] {

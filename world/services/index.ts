@@ -20,6 +20,7 @@ import { hurricaneCentre } from './hurricaneCentre.ts';
 import { launchLibrary } from './launchLibrary.ts';
 import { localDecoders } from './localDecoders.ts';
 import { mapillary } from './mapillary.ts';
+import { nasaImagery } from './nasaImagery.ts';
 import { ncepRadar, nowCoast } from './nowCoast.ts';
 import { openAi } from './openAi.ts';
 import { openFreeMap } from './openFreeMap.ts';
@@ -54,6 +55,7 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   googleTiles,
   launchLibrary,
   localDecoders,
+  nasaImagery,
   mapillary,
   naturalEarth,
   nominatim,

@@ -3,7 +3,14 @@ import { drawStreetPhoto, photoSize } from '../drawing/streetPhoto.ts';
 import { encode, type Feature } from '../drawing/vectorTile.ts';
 import { type TileId, xOfLongitude, yOfLatitude } from '../earth/mercator.ts';
 import { allPlaces } from '../earth/places.ts';
-import { drivesNear, PHOTOS_PER_DRIVE, photoAt, photosAround, photosOf, type StreetPhoto } from '../earth/streetPhotos.ts';
+import {
+  drivesNear,
+  PHOTOS_PER_DRIVE,
+  photoAt,
+  photosAround,
+  photosOf,
+  type StreetPhoto,
+} from '../earth/streetPhotos.ts';
 import { elevationM } from '../earth/terrain.ts';
 import { refuseKey } from '../providerKey.ts';
 import type { WorldService } from '../service.ts';

@@ -15,7 +15,8 @@ const SATELLITES = [
 
 const dayOf = (time: string | null | undefined) => Math.floor(Date.parse(time ?? '') / DAY_MS);
 /** Every third day is clear. */
-const cloudPercent = (day: number) => Math.round(day % 3 === 0 ? 15 * chance(day, 0, 921) : 25 + 50 * chance(day, 0, 921));
+const cloudPercent = (day: number) =>
+  Math.round(day % 3 === 0 ? 15 * chance(day, 0, 921) : 25 + 50 * chance(day, 0, 921));
 
 /** NASA's search for scenes (CMR), its map tiles (GIBS) and its snapshots (Worldview). */
 export const nasaImagery: WorldService = {
@@ -90,7 +91,8 @@ async function snapshot(query: URLSearchParams, today: number): Promise<Response
   });
 }
 
-const blank = (size: { width: number; height: number }) => sharp({ create: { ...size, channels: 3, background: '#000' } });
+const blank = (size: { width: number; height: number }) =>
+  sharp({ create: { ...size, channels: 3, background: '#000' } });
 
 /** Cut from the four tiles that hold the box. */
 async function mosaic([south = 0, west = 0, north = 0, east = 0]: number[], day: number) {

@@ -105,7 +105,10 @@ function renderCard(card: HTMLElement, day: SnapshotDay, { mode, focusIndex, rec
   assignChanged(part('.ri-thumb').dataset, { status });
   assignChanged(part<HTMLImageElement>('img'), objectUrl ? { src: objectUrl, hidden: false } : { hidden: true });
   assignChanged(part('.ri-placeholder'), { textContent: PLACEHOLDERS[status], hidden: objectUrl !== null });
-  assignChanged(part('.ri-flag'), { textContent: day.preview ? 'PREVIEW' : 'LOADING', hidden: !day.preview && !day.pending });
+  assignChanged(part('.ri-flag'), {
+    textContent: day.preview ? 'PREVIEW' : 'LOADING',
+    hidden: !day.preview && !day.pending,
+  });
   assignChanged(part('.ri-start'), { title: start?.title ?? '', hidden: !start });
   assignChanged(part('.ri-date'), { textContent: date });
   assignChanged(part('.ri-sensor'), { textContent: sensor, title: sensor });

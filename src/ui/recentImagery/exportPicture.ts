@@ -11,7 +11,12 @@ const EXPORT_TIMEOUT_MS = 120_000;
 export async function exportPicture({ product, day }: ImageryDayCandidate, box: ImageryBox, signal: AbortSignal) {
   const picture = await fetchAndRead(
     imagerySnapshotUrl({ product, day, box, ...exportSize(box) }),
-    { label: 'Worldview', signal, timeoutMs: EXPORT_TIMEOUT_MS, httpError: ({ status }) => new Error(`HTTP ${status}`) },
+    {
+      label: 'Worldview',
+      signal,
+      timeoutMs: EXPORT_TIMEOUT_MS,
+      httpError: ({ status }) => new Error(`HTTP ${status}`),
+    },
     (response) => response.blob(),
   );
   // An error can come as a text with status 200, which must not be saved as a picture.

@@ -9,7 +9,10 @@ export const SMALL_BOX_KM = 25;
 export const START_HERE = {
   clear: { detail: 'newest clear day', title: 'Newest low-cloud day for this box · scene cloud, not box cloud' },
   cloudy: { detail: 'newest day (cloudy)', title: 'Newest day covering this box · cloudier than 20%' },
-  partial: { detail: 'newest day (partial coverage)', title: 'Newest day with imagery for this box · partial coverage' },
+  partial: {
+    detail: 'newest day (partial coverage)',
+    title: 'Newest day with imagery for this box · partial coverage',
+  },
   overview: { detail: 'newest overview', title: 'Newest daily overview for this box' },
 };
 
@@ -32,7 +35,8 @@ export function recentImageryHint(snapshot: RecentImagerySnapshot): string {
   if (snapshot.searching) return 'Searching the last 30 days';
   if (snapshot.candidates.length === 0) return 'No days to show for this box';
   if (snapshot.shown.swipe !== 'none') return 'Drag the divider · SWAP trades sides';
-  if (mode !== 'ab') return pins.a.key ? 'S on another day replaces it · × unpins' : '← → preview · S shows the focused day';
+  if (mode !== 'ab')
+    return pins.a.key ? 'S on another day replaces it · × unpins' : '← → preview · S shows the focused day';
   return pins.a.key || pins.b.key
     ? '← → preview the other side · A or B pins it'
     : '← → preview · A or B pins the focused day';
@@ -60,7 +64,10 @@ export function detailLines(snapshot: RecentImagerySnapshot): RailLine[] {
     add(snapshot.readout);
     add(acquisitionText(focus));
     for (const { id, product, timeStart, cloud } of focus.granules) {
-      add(`${id || product} · ${utcTimeLabel(timeStart)}Z${cloud === null ? '' : ` · ${Math.round(cloud)}% cloud`}`, true);
+      add(
+        `${id || product} · ${utcTimeLabel(timeStart)}Z${cloud === null ? '' : ` · ${Math.round(cloud)}% cloud`}`,
+        true,
+      );
     }
   }
   if (recommended) add(`START HERE · ${START_HERE[recommended.reason].detail}`);

@@ -44,7 +44,11 @@ export function createRecentImageryPanel({ container, layer, viewer, tool }: Rec
 
   const actions = createRailCardBlocks({ container: part('actions'), cardId: RECENT_IMAGERY_LAYER_ID });
   const exports = createRailCardBlocks({ container: part('exports'), cardId: RECENT_IMAGERY_LAYER_ID });
-  const details = createRailCard({ container: part('details'), cardClassName: 'ri-details-card', onOpen: toggleDetails })!;
+  const details = createRailCard({
+    container: part('details'),
+    cardClassName: 'ri-details-card',
+    onOpen: toggleDetails,
+  })!;
   const divider = createDivider(viewer, layer.setSplit);
   const renderStrip = createDayStrip(part('strip'), layer, lifetime);
   const opacity = part<HTMLInputElement>('opacity');

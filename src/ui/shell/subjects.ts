@@ -7,6 +7,7 @@ import { infrastructure } from './subjects/infrastructure.ts';
 import { localReceiver } from './subjects/localReceiver.ts';
 import { location } from './subjects/location.ts';
 import { spaceMissions } from './subjects/spaceMissions.ts';
+import { streetLevel } from './subjects/streetLevel.ts';
 import { visuals } from './subjects/visuals.ts';
 import { weather } from './subjects/weather.ts';
 
@@ -22,5 +23,6 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   directions,
   localReceiver,
   location,
+  streetLevel,
   weather,
 ];

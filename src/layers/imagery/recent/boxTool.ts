@@ -38,7 +38,8 @@ export function createRecentImageryBoxTool({ viewer, onBox, onCancel, onActive, 
   let armed: Lifetime | null = null;
   let drag: { readonly from: LatLon; to: LatLon } | null = null;
 
-  const groundAt = ({ x, y }: Cartesian2) => pickWorldFromScreen(viewer, x / canvas.clientWidth, y / canvas.clientHeight);
+  const groundAt = ({ x, y }: Cartesian2) =>
+    pickWorldFromScreen(viewer, x / canvas.clientWidth, y / canvas.clientHeight);
 
   function start(): boolean {
     if (armed) return true;

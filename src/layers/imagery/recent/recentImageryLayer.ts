@@ -214,7 +214,11 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
       notify();
       return true;
     },
-    getStats: () => ({ count: state.results.candidates.length, lastUpdate: state.lastUpdate, error: placement.error() }),
+    getStats: () => ({
+      count: state.results.candidates.length,
+      lastUpdate: state.lastUpdate,
+      error: placement.error(),
+    }),
     getRowControls: () => ({
       chips: SOURCE_CHIPS.map((chip) => {
         const active = state.sources[chip.id];

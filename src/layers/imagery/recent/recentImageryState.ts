@@ -1,7 +1,11 @@
 import type { LatLon } from '../../../../contract/geo.ts';
 import type { ImagerySearchResult } from './catalog/granuleSearch.ts';
 import type { ImageryBox } from './catalog/imageryBox.ts';
-import { type ImageryDayCandidate, type RecommendationReason, recommendImageryCandidate } from './catalog/imageryDays.ts';
+import {
+  type ImageryDayCandidate,
+  type RecommendationReason,
+  recommendImageryCandidate,
+} from './catalog/imageryDays.ts';
 import { IMAGERY_PRODUCTS } from './catalog/imageryProducts.ts';
 import type { RecentImageryThumbnails } from './thumbnails.ts';
 

@@ -84,7 +84,10 @@ export function createRecentImageryThumbnails(requestThumbnail: RecentImagerySou
     const response = await requestThumbnail(candidate, box, { signal });
     if (!response.ok) return null;
     const isEmpty = response.headers.get('Data-Present')?.toLowerCase() === 'false';
-    return { picture: isEmpty ? null : await response.blob(), acquisitionTime: response.headers.get('Acquisition-Time') };
+    return {
+      picture: isEmpty ? null : await response.blob(),
+      acquisitionTime: response.headers.get('Acquisition-Time'),
+    };
   }
 
   const decoded = () => [...entries.values()].filter(({ thumbnail }) => thumbnail.objectUrl);

@@ -19,7 +19,13 @@ import {
   type StreetServices,
   validateStreetLevelProviders,
 } from './streetProvider.ts';
-import { CLOSED_VIEWER, type ProviderEntry, providersOn, STREET_LEVEL_LAYER_ID, type StreetState } from './streetState.ts';
+import {
+  CLOSED_VIEWER,
+  type ProviderEntry,
+  providersOn,
+  STREET_LEVEL_LAYER_ID,
+  type StreetState,
+} from './streetState.ts';
 import { createSurfaceWatch } from './surfaceMode.ts';
 import { buildUIState, NO_PROVIDERS_TEXT, type StreetLevelUIState, toLayerStats } from './uiState.ts';
 import { createStreetViewerHost } from './viewerHost.ts';

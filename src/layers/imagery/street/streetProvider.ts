@@ -1,8 +1,8 @@
 /** The contract between the Street Level layer and a service that has photographs. */
 
 import type { LatLon } from '../../../../contract/geo.ts';
-import { encodeSwitchIds } from '../../../data/layerState/switchIds.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
+import { encodeSwitchIds } from '../../../data/layerState/switchIds.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import type { GroundCaster } from './geometry/groundCaster.ts';
 import type { MeshHeightSampler } from './geometry/meshSampler.ts';
@@ -113,8 +113,11 @@ export function validateStreetLevelProviders(providers: readonly StreetLevelProv
     if (!PROVIDER_ID_PATTERN.test(id)) throw new TypeError(`Street Level provider id ${id} is not a slug`);
     if (earlier.some((other) => other.id === id)) throw new TypeError(`Duplicate Street Level provider ${id}`);
     if (!pickPrefix) throw new TypeError(`Street Level provider ${id} needs a pick prefix`);
-    const clash = earlier.find((other) => other.pickPrefix.startsWith(pickPrefix) || pickPrefix.startsWith(other.pickPrefix));
-    if (clash) throw new TypeError(`Street Level provider ${id}: pick prefix ${pickPrefix} overlaps ${clash.pickPrefix}`);
+    const clash = earlier.find(
+      (other) => other.pickPrefix.startsWith(pickPrefix) || pickPrefix.startsWith(other.pickPrefix),
+    );
+    if (clash)
+      throw new TypeError(`Street Level provider ${id}: pick prefix ${pickPrefix} overlaps ${clash.pickPrefix}`);
   }
   try {
     encodeSwitchIds(providers.filter(({ id }) => id !== BUILT_IN_PROVIDER_ID).map(({ id }) => [id, true]));

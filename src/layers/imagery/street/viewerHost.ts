@@ -7,7 +7,11 @@ import { NEAREST_IMAGE_RADIUS_M, type StreetPose, type StreetRenderMode } from '
 import { CLOSED_VIEWER, type ProviderEntry, providersOn, type StreetState } from './streetState.ts';
 
 /** Keeps one provider's photo viewer in the panel's element, opens images in it, and follows its poses. */
-export function createStreetViewerHost(state: StreetState, follow: StreetFollowController, marker: StreetPositionMarker) {
+export function createStreetViewerHost(
+  state: StreetState,
+  follow: StreetFollowController,
+  marker: StreetPositionMarker,
+) {
   const { street } = state;
   let host: HTMLElement | null = null;
   let mounted: { readonly entry: ProviderEntry; readonly stopListening: () => void } | null = null;
@@ -133,9 +137,12 @@ export function createStreetViewerHost(state: StreetState, follow: StreetFollowC
     },
     /** Also removes a viewer that was only prewarmed. */
     unmount(entry: ProviderEntry): void {
-      if (mounted?.entry !== entry) return entry.instance.viewer.unmount();
-      close();
-      release();
+      if (mounted?.entry === entry) {
+        close();
+        release();
+      } else {
+        entry.instance.viewer.unmount();
+      }
     },
   };
 }

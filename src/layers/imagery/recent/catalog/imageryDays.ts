@@ -94,7 +94,13 @@ function classifyCoverage(granules: readonly ImageryGranule[], box: ImageryBox):
 export function viirsDayCandidates(nowMs: number, days: number): ImageryDayCandidate[] {
   return Array.from({ length: days }, (_, back) => {
     const day = toIsoDay(nowMs - back * DAY_MS);
-    const unsearched = { granules: [], cloud: null, timeRange: null, availability: 'unknown', coverage: 'full' } as const;
+    const unsearched = {
+      granules: [],
+      cloud: null,
+      timeRange: null,
+      availability: 'unknown',
+      coverage: 'full',
+    } as const;
     return { key: dayKey('VIIRS', day), product: 'VIIRS', day, ...unsearched };
   });
 }

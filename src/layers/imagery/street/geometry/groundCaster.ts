@@ -98,7 +98,8 @@ export function createGroundCaster({ terrain }: { terrain: Pick<TerrainHeights, 
 /** Follows the road where the 3D tiles show it, passes under short obstacles, and elsewhere floats over the terrain. */
 export function castSurfaceHeights(samples: readonly SurfaceSample[]): number[] {
   const offsets = samples.map(({ dem, mesh }) => (mesh === null ? Number.NaN : mesh - dem));
-  const isTrusted = (index: number) => offsets[index]! >= TRUSTED_OFFSET_M.min && offsets[index]! <= TRUSTED_OFFSET_M.max;
+  const isTrusted = (index: number) =>
+    offsets[index]! >= TRUSTED_OFFSET_M.min && offsets[index]! <= TRUSTED_OFFSET_M.max;
   const stepsToTrusted = (index: number, direction: number) => {
     for (let steps = 1; steps <= GAP_SPAN; steps++) if (isTrusted(index + direction * steps)) return steps;
     return 0;

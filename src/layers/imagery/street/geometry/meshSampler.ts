@@ -57,7 +57,7 @@ export function createMeshHeightSampler({ getViewer, now = () => performance.now
   let enabled = false;
   let scheduled = false;
   let sampleCostMs = 1;
-  let reportTimer: ReturnType<typeof setTimeout> | undefined;
+  let isReportDue = false;
 
   function schedule(): void {
     if (scheduled || (queue.size === 0 && batches.length === 0)) return;
@@ -83,7 +83,10 @@ export function createMeshHeightSampler({ getViewer, now = () => performance.now
       sample(viewer.scene, queue.takeNearest(), eye);
       hasWorked = true;
     }
-    if (changed.length > 0) reportTimer ??= setTimeout(report, REPORT_DELAY_MS);
+    if (changed.length > 0 && !isReportDue) {
+      isReportDue = true;
+      setTimeout(report, REPORT_DELAY_MS);
+    }
     schedule();
   }
 
@@ -122,7 +125,7 @@ export function createMeshHeightSampler({ getViewer, now = () => performance.now
   }
 
   function report(): void {
-    reportTimer = undefined;
+    isReportDue = false;
     listeners.publish(changed.splice(0));
   }
 
@@ -192,7 +195,10 @@ function cellOf([lon, lat]: LonLat): Cell {
   return { key: meshCellKey(lon, lat), lon: snap(lon), lat: snap(lat) };
 }
 
-const eyeOf = (viewer: GlobeViewer): Eye => ({ ...cameraNadir(viewer), heightM: viewer.camera.positionCartographic.height });
+const eyeOf = (viewer: GlobeViewer): Eye => ({
+  ...cameraNadir(viewer),
+  heightM: viewer.camera.positionCartographic.height,
+});
 
 const slantM = (cell: Cell, heightM: number, eye: Eye) =>
   Math.hypot(streetDistanceM(cell, eye), Math.max(0, eye.heightM - heightM));

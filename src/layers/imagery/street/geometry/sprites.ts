@@ -54,7 +54,12 @@ export function createCompassSprites(scene: Scene, order: SpriteOrder, key: stri
 }
 
 /** Without a height the sprite clings to the ground. */
-export function placeSprite(sprite: Billboard, { lon, lat }: LatLon, heightM: number | undefined, bearing: number): void {
+export function placeSprite(
+  sprite: Billboard,
+  { lon, lat }: LatLon,
+  heightM: number | undefined,
+  bearing: number,
+): void {
   sprite.position = Cartesian3.fromDegrees(lon, lat, heightM);
   sprite.heightReference = heightM === undefined ? HeightReference.CLAMP_TO_GROUND : HeightReference.NONE;
   sprite.rotation = -radians(bearing);

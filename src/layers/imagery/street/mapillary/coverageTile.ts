@@ -57,7 +57,9 @@ export class CoverageTile {
   draw(): void {
     const filter = this.#stage.context.getFilter();
     this.stopCasting();
-    this.sequences = this.#content.sequences.filter((one) => matchesProviderFilter(one, filter)).slice(0, MAX_SEQUENCES);
+    this.sequences = this.#content.sequences
+      .filter((one) => matchesProviderFilter(one, filter))
+      .slice(0, MAX_SEQUENCES);
     this.#drawDots(this.#content.points.filter((one) => matchesProviderFilter(one, filter)).map(({ point }) => point));
     this.redrawLines();
     this.followGround();
@@ -137,7 +139,9 @@ export class CoverageTile {
     const nadir = cameraNadir(this.#stage.viewer);
     if (this.#distanceM(nadir) > MESH_SAMPLE_RADIUS_M) return;
     // The sampler drops the points beyond its radius, in its own time.
-    this.#stage.context.meshSampler.request(this.#lines().flatMap((line) => densifyPolyline(line, FINE_DENSIFY_STEP_DEG)));
+    this.#stage.context.meshSampler.request(
+      this.#lines().flatMap((line) => densifyPolyline(line, FINE_DENSIFY_STEP_DEG)),
+    );
   }
 
   #distanceM({ lon, lat }: LatLon): number {

@@ -47,7 +47,12 @@ function createInstance(source: MapillarySource, context: StreetLevelProviderCon
   return {
     viewer: createMapillaryViewerMount(source.token, context.services.render),
     init(viewer) {
-      sequences = createMapillarySequences({ viewer, context, source, onSelectionChange: () => coverage?.showSelection() });
+      sequences = createMapillarySequences({
+        viewer,
+        context,
+        source,
+        onSelectionChange: () => coverage?.showSelection(),
+      });
     },
     async status() {
       const status = await source.getStatus().catch(() => ({ configured: source.hasToken() }));
@@ -57,7 +62,13 @@ function createInstance(source: MapillarySource, context: StreetLevelProviderCon
     },
     activate(viewer) {
       const selectedId = () => sequenceStats().selectedId;
-      coverage = createMapillaryCoverage({ viewer, context, source, selectedId, isConfigured: () => configured === true });
+      coverage = createMapillaryCoverage({
+        viewer,
+        context,
+        source,
+        selectedId,
+        isConfigured: () => configured === true,
+      });
       coverage.refresh();
     },
     deactivate() {
@@ -88,7 +99,9 @@ function createInstance(source: MapillarySource, context: StreetLevelProviderCon
       const filter = context.getFilter();
       const nearest = images
         .sort((a, b) => distanceM(a, point) - distanceM(b, point))
-        .find(({ is_pano, captured_at }) => matchesProviderFilter({ isPano: is_pano, capturedAt: captured_at }, filter));
+        .find(({ is_pano, captured_at }) =>
+          matchesProviderFilter({ isPano: is_pano, capturedAt: captured_at }, filter),
+        );
       return nearest?.id ?? null;
     },
   };

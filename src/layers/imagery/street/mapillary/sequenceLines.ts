@@ -71,7 +71,10 @@ export class LineBatch {
   readonly remove: () => void;
 
   constructor(scene: Scene, lines: readonly Line[], onGround: boolean, selectedId: string | null) {
-    const options = { geometryInstances: lines.map(({ instance }) => instance), appearance: new PolylineColorAppearance() };
+    const options = {
+      geometryInstances: lines.map(({ instance }) => instance),
+      appearance: new PolylineColorAppearance(),
+    };
     const collection = onGround ? scene.groundPrimitives : scene.primitives;
     this.#primitive = collection.add(onGround ? new GroundPolylinePrimitive(options) : new Primitive(options));
     this.#lines = lines.map(({ sequenceId, instance }) => ({ sequenceId, pickId: instance.id }));

@@ -2,7 +2,12 @@ import type { Image, Viewer } from 'mapillary-js';
 import { outsideAddress } from '../../../../app/clientEnvironment.ts';
 import type { RenderGovernor } from '../../../../app/renderGovernor.ts';
 import { Listeners } from '../../../../lib/listeners.ts';
-import { BUILT_IN_PROVIDER_ID, type StreetPose, type StreetRenderMode, type StreetViewerAdapter } from '../streetProvider.ts';
+import {
+  BUILT_IN_PROVIDER_ID,
+  type StreetPose,
+  type StreetRenderMode,
+  type StreetViewerAdapter,
+} from '../streetProvider.ts';
 
 type Library = typeof import('./viewerLibrary.ts');
 

@@ -1,6 +1,11 @@
 import type { Tile } from '../../../../app/vectorTiles/tileMaths.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
-import { listCoverageTiles, overviewZoomForHeight, sequenceZoomForHeight, type ViewBox } from '../geometry/coverageTiles.ts';
+import {
+  listCoverageTiles,
+  overviewZoomForHeight,
+  sequenceZoomForHeight,
+  type ViewBox,
+} from '../geometry/coverageTiles.ts';
 import type { GroundCaster } from '../geometry/groundCaster.ts';
 import { streetDistanceM } from '../geometry/lines.ts';
 import { cameraNadir, computeViewBounds, groundHeightUnderCamera, groundOnScreen } from '../geometry/view.ts';

@@ -1,0 +1,37 @@
+import { VectorTile } from '@mapbox/vector-tile';
+import Pbf from 'pbf';
+import { expect, test, vi } from 'vitest';
+import { encode } from '../../world/drawing/vectorTile.ts';
+import { serveFeed } from '../testing/serveFeed.ts';
+import { mapillary } from './mapillary.ts';
+
+const TILE = '/api/mapillary/tiles/coverage/14/1/2';
+const env = { MAPILLARY_CLIENT_TOKEN: 'MLY|secret' };
+
+test('fetches a tile once, and hands on only the layers that are drawn', async () => {
+  const features = [{ kind: 'line', paths: [[0, 0, 1, 1]], tags: { id: 'a' } }] as Parameters<typeof encode>[0][string];
+  const fetchImpl = vi.fn<typeof fetch>(async () => new Response(encode({ image: features, sequence: features })));
+  const call = serveFeed(mapillary, { fetchImpl, env });
+  await call(TILE);
+  const { layers } = new VectorTile(new Pbf(await (await call(TILE)).arrayBuffer()));
+  expect([Object.keys(layers), fetchImpl.mock.calls.length]).toEqual([['sequence'], 1]);
+  expect((await call('/api/mapillary/tiles/coverage/8/1/2')).status).toBe(400);
+});
+
+test.each([
+  [404, 204, ''],
+  [403, 503, '"keyRejected":true'],
+  [429, 429, 'error'],
+  [200, 502, 'error'],
+])('answers %d with %d, and never with the token', async (status, expected, text) => {
+  const call = serveFeed(mapillary, { fetchImpl: async () => new Response('<html>MLY|secret', { status }), env });
+  const response = await call(TILE);
+  const body = await response.text();
+  expect([response.status, body.includes(text), body.includes('secret')]).toEqual([expected, true, false]);
+});
+
+test('says that it has no token', async () => {
+  const call = serveFeed(mapillary, { fetchImpl: vi.fn() });
+  expect(await (await call('/api/mapillary/status')).json()).toEqual({ configured: false });
+  expect(await (await call(TILE)).json()).toEqual({ error: 'no_key', keyRequired: true });
+});
