@@ -1,0 +1,46 @@
+import * as v from 'valibot';
+import { RADIO_MAX_AGE_MS, type RadioDirectoryResponse, RadioStationId } from '../../contract/radio.ts';
+import { HttpError } from '../http/httpError.ts';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '../upstream/upstream.ts';
+import type { Feed } from './feed.ts';
+import { readStations } from './radioRows.ts';
+
+const SEARCH = 'has_geo_info=true&is_https=true&hidebroken=true&order=clickcount&reverse=true&limit=6000';
+
+/** The stations of the Radio Browser directory. Their sound never passes through here. */
+export const radio: Feed = ({ settings, upstream }) => [
+  {
+    method: 'GET',
+    path: '/api/radio/stations',
+    timeLimitMs: 28 * SECOND_MS,
+    async handle() {
+      if (!settings.addresses.radioBrowser) throw new HttpError(503, 'This server has no radio directory.');
+      const { value, fetchedAt, stale } = await upstream.get({
+        url: `${settings.addresses.radioBrowser}/json/stations/search?${SEARCH}`,
+        timeLimitMs: 27 * SECOND_MS,
+        maxBytes: 32 * 1024 ** 2,
+        freshMs: 6 * HOUR_MS,
+        staleMs: RADIO_MAX_AGE_MS - HOUR_MS,
+        disk: true,
+        read: ({ bytes }) => readStations(bytes),
+      });
+      // The time of the fetch serves as the generation: it only rises, and is kept on disk with the answer.
+      const generation = { acceptedGeneration: Math.floor(fetchedAt), catalogInstance: 'radio-browser' };
+      const updatedAt = new Date(fetchedAt).toISOString();
+      return Response.json({ stations: value, updatedAt, stale, degraded: false, ...generation } satisfies RadioDirectoryResponse);
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/radio/click/:id',
+    handle(_, { segments: { id } }) {
+      if (!v.is(RadioStationId, id)) throw new HttpError(400, 'Invalid radio station id');
+      // The directory's makers ask to be told of every play. Nobody waits for that.
+      if (settings.addresses.radioBrowser) {
+        const url = `${settings.addresses.radioBrowser}/json/url/${id.toLowerCase()}`;
+        upstream.get({ url, freshMs: MINUTE_MS, failureMs: MINUTE_MS, read: () => null }).catch(() => {});
+      }
+      return new Response(null, { status: 204 });
+    },
+  },
+];

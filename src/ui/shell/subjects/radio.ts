@@ -1,0 +1,25 @@
+import type { RadioLayer } from '../../../layers/radio/radioLayer.ts';
+import { createRadioControls, type RadioControls } from '../../radio/radioControls.ts';
+import type { ShellSubject } from '../shellSubject.ts';
+
+declare module '../shellParts.ts' {
+  interface ShellParts {
+    radioControls?: RadioControls;
+  }
+}
+
+export const radio: ShellSubject = {
+  connect(parts, dataManager) {
+    const layer = parts.layers.radioLayer as RadioLayer | undefined;
+    if (!layer || !document.getElementById('radio-panel')) return;
+    parts.radioControls?.destroy();
+    parts.radioControls = createRadioControls({
+      radio: layer,
+      dataManager,
+      setPanelCollapsed: (...request) => parts.panels.setPanelCollapsed(...request),
+      mustStayOpen: () => parts.localSdrControls?.isActive() ?? false,
+      showToast: (text) => parts.feedback.showToast(text),
+    });
+  },
+  tearDown: ({ radioControls }) => radioControls?.destroy(),
+};

@@ -1,0 +1,38 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startJourney, untilReady } from './journey.ts';
+
+const PATIENCE = { timeout: 30_000, interval: 250 };
+
+/** A minute of silence that a browser can play. */
+function silence(): Buffer {
+  const wave = Buffer.alloc(44 + 480_000, 128);
+  wave.write('RIFF____WAVEfmt \x10\0\0\0\x01\0\x01\0\x40\x1f\0\0\x40\x1f\0\0\x01\0\x08\0data', 'latin1');
+  wave.writeUInt32LE(wave.length - 8, 4);
+  wave.writeUInt32LE(wave.length - 44, 40);
+  return wave;
+}
+
+test('a click on a station plays it, the dial tunes by keys and pointer, and a dead stream says so', async () => {
+  const journey = await startJourney();
+  onTestFinished(journey.end);
+  const { page } = await journey.open('/#v=2&lat=-31.95224&lon=115.8614&alt=300000&pitch=-90&l=r', { viewport: { width: 900, height: 620 } });
+  await page.route('https://radio.example/*', (route) =>
+    route.request().url().endsWith('/1.mp3') ? route.abort() : route.fulfill({ body: silence(), contentType: 'audio/wav' }),
+  );
+  await untilReady(page);
+  const status = () => page.locator('#radio-playback-state').textContent();
+  const channel = () => page.locator('#radio-tuner-value').textContent();
+
+  await expect.poll(() => page.mouse.click(450, 310).then(status), PATIENCE).toMatch(/^Playing .*Perth/);
+  await expect.poll(() => journey.world.getRequests()['radio-browser'], PATIENCE).toBe(2);
+
+  const dial = page.locator('#radio-tuner-slider');
+  await dial.press('Home');
+  await dial.press('ArrowRight');
+  expect(await channel()).toBe('CH 02 / 750');
+  await expect.poll(status, PATIENCE).toMatch(/^Broadcaster stream .* static indicates no broadcaster audio$/);
+
+  await dial.click();
+  await expect.poll(status, PATIENCE).toMatch(/^Playing [^·]*$/);
+  expect(await channel()).toMatch(/^CH 3[78]\d /);
+});
