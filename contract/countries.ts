@@ -54,6 +54,10 @@ function countryDisplayName(code: string): string {
 }
 
 function normalizeCountryKey(text: string): string {
-  const folded = text.normalize('NFKC').toLowerCase().replace(/[‐‑‒–—-]+/g, ' ').replace(/[.'’]/g, '');
+  const folded = text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[‐‑‒–—-]+/g, ' ')
+    .replace(/[.'’]/g, '');
   return folded.replaceAll('&', ' and ').replace(/\s+/g, ' ').trim();
 }

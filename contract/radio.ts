@@ -29,7 +29,10 @@ export const RadioStation = v.object({
   languages: v.pipe(v.array(text(40, 1)), v.maxLength(8)),
   state: text(80),
   country: text(80),
-  countryCode: v.pipe(v.string(), v.check((code) => code === '' || isCountryCode(code))),
+  countryCode: v.pipe(
+    v.string(),
+    v.check((code) => code === '' || isCountryCode(code)),
+  ),
   metadataTrust: v.literal('untrusted-community'),
   codec: v.pipe(v.string(), v.regex(/^(MP3|AAC|AAC\+|AAC-LC|AAC-HE|HE-AAC)$/i)),
   /** Kilobits a second. */

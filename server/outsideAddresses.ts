@@ -38,6 +38,7 @@ export const OUTSIDE_ADDRESSES = {
     url: 'https://www.submarinecablemap.com/api/v3',
     title: 'TeleGeography',
   },
+  radioBrowser: { setting: 'ZLM_RADIO_BROWSER_URL', url: 'https://de1.api.radio-browser.info', title: 'Radio Browser' },
   dataSf: { setting: 'ZLM_DATA_SF_URL', url: 'https://data.sfgov.org/resource', title: 'DataSF' },
   nominatim: {
     setting: 'ZLM_NOMINATIM_URL',

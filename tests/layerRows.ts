@@ -37,4 +37,5 @@ export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'weather-cyclones', asks: /\/api\/cyclones/ },
   { id: 'local-firms', asks: /\/api\/firms/ },
   { id: 'fire-perimeters', asks: /\/api\/fire-perimeters/ },
+  { id: 'radio', asks: /\/api\/radio/ },
 ];

@@ -15,9 +15,13 @@ function silence(): Buffer {
 test('a click on a station plays it, the dial tunes by keys and pointer, and a dead stream says so', async () => {
   const journey = await startJourney();
   onTestFinished(journey.end);
-  const { page } = await journey.open('/#v=2&lat=-31.95224&lon=115.8614&alt=300000&pitch=-90&l=r', { viewport: { width: 900, height: 620 } });
+  const { page } = await journey.open('/#v=2&lat=-31.95224&lon=115.8614&alt=300000&pitch=-90&l=r', {
+    viewport: { width: 900, height: 620 },
+  });
   await page.route('https://radio.example/*', (route) =>
-    route.request().url().endsWith('/1.mp3') ? route.abort() : route.fulfill({ body: silence(), contentType: 'audio/wav' }),
+    route.request().url().endsWith('/1.mp3')
+      ? route.abort()
+      : route.fulfill({ body: silence(), contentType: 'audio/wav' }),
   );
   await untilReady(page);
   const status = () => page.locator('#radio-playback-state').textContent();

@@ -27,6 +27,7 @@ beforeAll(async () => {
   await page.goto(`${journey.url}/#v=2&lat=52.2572&lon=3.9194&alt=300000&pitch=-90`);
   await untilReady(page);
   await page.click('[data-collapse-target="global-context-panel"]');
+  await page.click('[data-collapse-target="radio-panel"]');
 });
 afterAll(() => journey?.end());
 

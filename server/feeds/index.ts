@@ -20,6 +20,7 @@ import { tomTom } from './mobility/tomTom.ts';
 import { transit } from './mobility/transit.ts';
 import { weatherEffects } from './openMeteo.ts';
 import { overpass } from './overpass.ts';
+import { radio } from './radio.ts';
 import { regionalBrief } from './regionalBrief.ts';
 import { routing } from './routing.ts';
 import { terrainHeights } from './terrainHeights.ts';
@@ -33,6 +34,7 @@ import { wind } from './weather/wind.ts';
 export const FEEDS: readonly Feed[] = [
   overpass,
   militaryInstallations,
+  radio,
   terrainHeights,
   weatherEffects,
   regionalBrief,

@@ -7,12 +7,25 @@ import { radio } from './radio.ts';
 
 const idOf = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 const row = (number: number, odd: object) => ({
-  stationuuid: idOf(number), name: 'Plain', url_resolved: 'https://sound.example/a', codec: 'MP3', geo_lat: 1, geo_long: 2, ...odd,
+  stationuuid: idOf(number),
+  name: 'Plain',
+  url_resolved: 'https://sound.example/a',
+  codec: 'MP3',
+  geo_lat: 1,
+  geo_long: 2,
+  ...odd,
 });
 
 test('odd stations are tidied or dropped, so that the page accepts the rest; an outage serves them as stale', async () => {
   const rows = [
-    row(1, { name: ' Radio\t Uno ', url_resolved: '', url: 'https://sound.example/b', countrycode: 'de', bitrate: 0, homepage: 'http://a.example' }),
+    row(1, {
+      name: ' Radio\t Uno ',
+      url_resolved: '',
+      url: 'https://sound.example/b',
+      countrycode: 'de',
+      bitrate: 0,
+      homepage: 'http://a.example',
+    }),
     row(2, { url_resolved: '', url: 'https://sound.example/list.pls' }),
     row(3, { geo_long: -273 }),
     row(4, { codec: 'OGG' }),
@@ -41,11 +54,23 @@ test('a play is passed on once a minute, and only by a station id', async () => 
 });
 
 test('only public https addresses are safe', () => {
-  const hosts = ['0x7f.1', '192.0.2.1', '100.64.0.1', '[2001:db8::1]', 'nas.local.', 'me:pw@a.example', 'a.localhost', '8.8.8.8', 'a.example'];
+  const hosts = [
+    '0x7f.1',
+    '192.0.2.1',
+    '100.64.0.1',
+    '[2001:db8::1]',
+    'nas.local.',
+    'me:pw@a.example',
+    'a.localhost',
+    '8.8.8.8',
+    'a.example',
+  ];
   expect(hosts.filter((host) => isSafeRadioHttpsUrl(`https://${host}/`))).toEqual(['8.8.8.8', 'a.example']);
 });
 
 test('countries are known by code and by name', () => {
-  const codes = ['uk', 'Turkey', 'U.S.A.', 'bosnia and herzegovina', 'XK', 'Guinea–Bissau'].map((name) => normalizeCountry(name).code);
+  const codes = ['uk', 'Turkey', 'U.S.A.', 'bosnia and herzegovina', 'XK', 'Guinea–Bissau'].map(
+    (name) => normalizeCountry(name).code,
+  );
   expect(codes).toEqual(['GB', 'TR', 'US', 'BA', '', '']);
 });

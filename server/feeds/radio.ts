@@ -27,7 +27,13 @@ export const radio: Feed = ({ settings, upstream }) => [
       // The time of the fetch serves as the generation: it only rises, and is kept on disk with the answer.
       const generation = { acceptedGeneration: Math.floor(fetchedAt), catalogInstance: 'radio-browser' };
       const updatedAt = new Date(fetchedAt).toISOString();
-      return Response.json({ stations: value, updatedAt, stale, degraded: false, ...generation } satisfies RadioDirectoryResponse);
+      return Response.json({
+        stations: value,
+        updatedAt,
+        stale,
+        degraded: false,
+        ...generation,
+      } satisfies RadioDirectoryResponse);
     },
   },
   {

@@ -18,8 +18,13 @@ export function readStations(bytes: Uint8Array): RadioStation[] {
 
 function tidy(row: Record<string, unknown>): object | null {
   const streamUrl = text(row.url_resolved) || text(row.url);
-  if (row.hls || row.lastcheckok === 0 || PLAYLIST.test(streamUrl) || (row.geo_lat === 0 && row.geo_long === 0)) return null;
-  const [homepage, countryCode, bitrate] = [text(row.homepage), text(row.countrycode).toUpperCase(), Number(row.bitrate)];
+  if (row.hls || row.lastcheckok === 0 || PLAYLIST.test(streamUrl) || (row.geo_lat === 0 && row.geo_long === 0))
+    return null;
+  const [homepage, countryCode, bitrate] = [
+    text(row.homepage),
+    text(row.countrycode).toUpperCase(),
+    Number(row.bitrate),
+  ];
   return {
     id: row.stationuuid,
     name: text(row.name, 140),
@@ -39,9 +44,21 @@ function tidy(row: Record<string, unknown>): object | null {
 }
 
 function text(value: unknown, maxLength?: number): string {
-  return typeof value === 'string' ? value.replace(/[\s\p{Cc}]+/gu, ' ').trim().slice(0, maxLength).trim() : '';
+  return typeof value === 'string'
+    ? value
+        .replace(/[\s\p{Cc}]+/gu, ' ')
+        .trim()
+        .slice(0, maxLength)
+        .trim()
+    : '';
 }
 
 function list(value: unknown, maxLength: number): string[] {
-  return [...new Set(text(value).split(',').map((item) => text(item, maxLength)))].filter(Boolean);
+  return [
+    ...new Set(
+      text(value)
+        .split(',')
+        .map((item) => text(item, maxLength)),
+    ),
+  ].filter(Boolean);
 }

@@ -16,6 +16,7 @@ import { createGbfsSource } from '../layers/mobility/bikeshare/gbfsSource.ts';
 import { createRouteSource } from '../layers/mobility/directions/routeSource.ts';
 import { createTrafficSource } from '../layers/mobility/traffic/trafficSource.ts';
 import { createTransitSource } from '../layers/mobility/transit/transitSource.ts';
+import { createRadioDirectoryClient } from '../layers/radio/radioDirectory.ts';
 import { createLaunchSource } from '../layers/space/missions/launchSource.ts';
 import { createSatelliteSource } from '../layers/space/satellites/satelliteSource.ts';
 import { createVesselsSource } from '../layers/vessels/vesselsSource.ts';
@@ -44,6 +45,7 @@ function createOwnSources() {
     directions: createRouteSource(),
     installations: createInstallationsSource({ mapTiles }),
     infrastructure: createInfrastructureSource(),
+    radio: createRadioDirectoryClient(),
     cables: createCablesSource(),
     weather: createWeatherSource(),
     wind: createWindSource(),

@@ -20,6 +20,7 @@ import { createBikeshareLayer } from '../layers/mobility/bikeshare/bikeshareLaye
 import { createDirectionsLayer } from '../layers/mobility/directions/directionsLayer.ts';
 import { createTrafficLayer } from '../layers/mobility/traffic/trafficLayer.ts';
 import { createTransitLayer } from '../layers/mobility/transit/transitLayer.ts';
+import { createRadioLayer } from '../layers/radio/radioLayer.ts';
 import { createRocketMissionLayer } from '../layers/space/missions/missionsLayer.ts';
 import { createSatellitesLayer, type SatellitesLayer } from '../layers/space/satellites/satellitesLayer.ts';
 import { createAisVesselsLayer } from '../layers/vessels/vesselsLayer.ts';
@@ -83,6 +84,7 @@ export const LAYER_BINDINGS: LayerBindings = {
       satellites: input.layers.satellites,
     }),
   traffic: (input) => createTrafficLayer({ ...input, source: input.sources.traffic }),
+  radio: (input) => createRadioLayer({ ...input, source: input.sources.radio }),
   transit: (input) => createTransitLayer({ ...input, source: input.sources.transit }),
   bikeshare: (input) => createBikeshareLayer({ ...input, source: input.sources.bikeshare }),
   directions: (input) => createDirectionsLayer({ ...input, source: input.sources.directions }),

@@ -29,6 +29,7 @@ import { openSky } from './openSky.ts';
 import { osmTiles } from './osmTiles.ts';
 import { osrm } from './osrm.ts';
 import { overpass } from './overpass.ts';
+import { radioBrowser } from './radioBrowser.ts';
 import { reearthTerrain } from './reearthTerrain.ts';
 import { tomTom } from './tomTom.ts';
 import { transit } from './transit.ts';
@@ -67,6 +68,7 @@ export const WORLD_SERVICES: readonly WorldService[] = [
   osrm,
   overpass,
   photon,
+  radioBrowser,
   reearthTerrain,
   tomTom,
   usgs,

@@ -1,7 +1,20 @@
 import { allPlaces, type Place } from '../earth/places.ts';
 import type { WorldService } from '../service.ts';
 
-const TAGS = ['pop,hits', 'news,talk', 'jazz', 'rock', 'classical', 'talk', '', 'Hip-Hop', 'weather', 'scanner,police', 'atc', 'folk'];
+const TAGS = [
+  'pop,hits',
+  'news,talk',
+  'jazz',
+  'rock',
+  'classical',
+  'talk',
+  '',
+  'Hip-Hop',
+  'weather',
+  'scanner,police',
+  'atc',
+  'folk',
+];
 
 /** A station in each large town. Their streams must be public addresses, so none of them sounds unless a test answers it. */
 export const radioBrowser: WorldService = {

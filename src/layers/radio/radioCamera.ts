@@ -3,7 +3,12 @@ import { degrees, destinationOf, type LatLon } from '../../../contract/geo.ts';
 import { announceNavigationAuthority } from '../../app/navigationAuthority.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { clamp } from '../../lib/clamp.ts';
-import { type EarthDisc, GLOBE_ENTER_CLEARANCE_PX, isFullGlobeInsideKeyhole, projectEarthDiscToViewport } from '../../overlay/keyhole.ts';
+import {
+  type EarthDisc,
+  GLOBE_ENTER_CLEARANCE_PX,
+  isFullGlobeInsideKeyhole,
+  projectEarthDiscToViewport,
+} from '../../overlay/keyhole.ts';
 import type { RadioView } from './radioSession.ts';
 
 export const RADIO_GLOBAL_VIEW_HEIGHT_M = 2_000_000;
@@ -45,13 +50,21 @@ export function createRadioCamera(getViewer: () => GlobeViewer | null): RadioVie
     };
     flight = own;
     const easingFunction = own.next && EasingFunction.CUBIC_IN_OUT;
-    camera.flyTo({ destination: Cartesian3.fromDegrees(lon, lat, height), orientation, duration, easingFunction, complete: end(true), cancel: end(false) });
+    camera.flyTo({
+      destination: Cartesian3.fromDegrees(lon, lat, height),
+      orientation,
+      duration,
+      easingFunction,
+      complete: end(true),
+      cancel: end(false),
+    });
   }
 
   function turnTo(station: LatLon, durationS: number): void {
     const viewer = freeViewer();
     if (!viewer) return;
-    const focus = (pose: Pose) => () => freeViewer() && fly(viewer, radioStationCameraPlan(station, pose), { pose }, durationS);
+    const focus = (pose: Pose) => () =>
+      freeViewer() && fly(viewer, radioStationCameraPlan(station, pose), { pose }, durationS);
     if (flight?.next) {
       flight.next = focus(flight.pose);
       return;
@@ -81,7 +94,10 @@ export function createRadioCamera(getViewer: () => GlobeViewer | null): RadioVie
       const { camera, canvas } = viewer;
       const middle = camera.pickEllipsoid(new Cartesian2(canvas.clientWidth / 2, canvas.clientHeight / 2));
       const place = middle ? Cartographic.fromCartesian(middle) : camera.positionCartographic;
-      return { ...latLonOf(place), globalView: Math.round(camera.positionCartographic.height) >= RADIO_GLOBAL_VIEW_HEIGHT_M };
+      return {
+        ...latLonOf(place),
+        globalView: Math.round(camera.positionCartographic.height) >= RADIO_GLOBAL_VIEW_HEIGHT_M,
+      };
     },
   };
 }
@@ -91,7 +107,8 @@ function recenterHeight(viewer: GlobeViewer): number | null {
   const { camera, canvas } = viewer;
   const { height } = camera.positionCartographic;
   const disc = projectEarthDiscToViewport(viewer, canvas.clientWidth, canvas.clientHeight);
-  if (!disc) return Cartesian3.dot(camera.directionWC, camera.positionWC) > 0 ? Math.min(height, MAX_RECENTER_HEIGHT_M) : null;
+  if (!disc)
+    return Cartesian3.dot(camera.directionWC, camera.positionWC) > 0 ? Math.min(height, MAX_RECENTER_HEIGHT_M) : null;
   if (isFullGlobeInsideKeyhole(disc)) return null;
   const centred: EarthDisc = { ...disc, earthCenterX: disc.keyholeCenterX, earthCenterY: disc.keyholeCenterY };
   if (isFullGlobeInsideKeyhole(centred)) return Math.min(height, MAX_RECENTER_HEIGHT_M);

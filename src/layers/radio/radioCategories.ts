@@ -23,7 +23,16 @@ const RADIO_GENRES = [
 ].map((label) => ({ key: normalizeRadioTag(label), label }));
 
 /** Decides a station's own category, where several fit. */
-const RADIO_CATEGORY_PRIORITY = ['news', 'public-safety', 'weather', 'aviation-marine', 'traffic-transit', 'talk', 'music', 'other'];
+const RADIO_CATEGORY_PRIORITY = [
+  'news',
+  'public-safety',
+  'weather',
+  'aviation-marine',
+  'traffic-transit',
+  'talk',
+  'music',
+  'other',
+];
 
 export interface RadioCategory {
   readonly id: string;
@@ -60,13 +69,19 @@ export function filterRadioStations(stations: readonly RadioStation[], categoryI
 
 /** The fixed ones always, and the genres that some station plays. */
 export function buildRadioCategories(stations: readonly RadioStation[]): RadioCategory[] {
-  const entry = (id: string, label: string) => ({ id, label, color: radioCategoryColor(id), count: filterRadioStations(stations, id).length });
+  const entry = (id: string, label: string) => ({
+    id,
+    label,
+    color: radioCategoryColor(id),
+    count: filterRadioStations(stations, id).length,
+  });
   const fixed = Object.entries(CATEGORIES).map(([id, { label }]) => entry(id, label));
   const genres = RADIO_GENRES.map(({ key, label }) => entry(`genre:${key}`, label)).filter(({ count }) => count > 0);
   return fixed.toSpliced(-1, 0, ...genres);
 }
 
-const lookOf = (categoryId: string) => CATEGORIES[categoryId.startsWith('genre:') ? 'music' : categoryId] ?? CATEGORIES.other!;
+const lookOf = (categoryId: string) =>
+  CATEGORIES[categoryId.startsWith('genre:') ? 'music' : categoryId] ?? CATEGORIES.other!;
 
 export function radioCategoryColor(categoryId: string): string {
   return lookOf(categoryId).color;
@@ -89,11 +104,18 @@ export function radioClusterCategoryId(stations: readonly RadioStation[], filter
 }
 
 /** The nearest first. */
-export function rankRadioStationsForViewport(stations: readonly RadioStation[], anchor: LatLon | null, { preferEnglish = false } = {}): RadioStation[] {
+export function rankRadioStationsForViewport(
+  stations: readonly RadioStation[],
+  anchor: LatLon | null,
+  { preferEnglish = false } = {},
+): RadioStation[] {
   return stations
     .map((station) => ({
       station,
-      tier: preferEnglish && !station.languages.some((language) => /^(en|eng)$|^english/.test(normalizeRadioTag(language))) ? 1 : 0,
+      tier:
+        preferEnglish && !station.languages.some((language) => /^(en|eng)$|^english/.test(normalizeRadioTag(language)))
+          ? 1
+          : 0,
       km: anchor ? haversineKm(anchor.lat, anchor.lon, station.lat, station.lon) : 0,
     }))
     .sort((a, b) => a.tier - b.tier || a.km - b.km)
@@ -112,9 +134,11 @@ export function rankRadioStationsForRequest(stations: readonly RadioStation[], r
   const { valid, empty, code } = normalizeCountry(request.country);
   if (!valid) return [];
   const query = normalizeRadioTag(request.stationQuery);
-  const matching = filterRadioStations(stations, request.categoryId).filter(({ id, name, state, country, countryCode, tags }) => {
-    if (!empty && countryCode.toUpperCase() !== code && normalizeCountry(country).code !== code) return false;
-    return [id, name, state, country, countryCode, ...tags].some((text) => normalizeRadioTag(text).includes(query));
-  });
+  const matching = filterRadioStations(stations, request.categoryId).filter(
+    ({ id, name, state, country, countryCode, tags }) => {
+      if (!empty && countryCode.toUpperCase() !== code && normalizeCountry(country).code !== code) return false;
+      return [id, name, state, country, countryCode, ...tags].some((text) => normalizeRadioTag(text).includes(query));
+    },
+  );
   return rankRadioStationsForViewport(matching, request.anchor ?? null);
 }

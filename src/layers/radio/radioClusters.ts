@@ -54,8 +54,12 @@ function gather<Member extends OnScreen>(points: readonly Member[]) {
   const free = new Set(points);
   const crowds: Member[][] = [];
   for (const { x, y } of free) {
-    const around = [-1, 0, 1].flatMap((dx) => [-1, 0, 1].flatMap((dy) => cells.get(cellOf(x + dx * PIXEL_RANGE, y + dy * PIXEL_RANGE)) ?? []));
-    const crowd = around.filter((other) => free.has(other) && Math.max(Math.abs(other.x - x), Math.abs(other.y - y)) <= PIXEL_RANGE);
+    const around = [-1, 0, 1].flatMap((dx) =>
+      [-1, 0, 1].flatMap((dy) => cells.get(cellOf(x + dx * PIXEL_RANGE, y + dy * PIXEL_RANGE)) ?? []),
+    );
+    const crowd = around.filter(
+      (other) => free.has(other) && Math.max(Math.abs(other.x - x), Math.abs(other.y - y)) <= PIXEL_RANGE,
+    );
     if (crowd.length < MIN_CLUSTER_SIZE) continue;
     for (const member of crowd) free.delete(member);
     crowds.push(crowd);

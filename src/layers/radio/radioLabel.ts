@@ -9,13 +9,18 @@ export function radioGlobeLabel({ name }: { readonly name: string }): string {
 }
 
 function splitFrequency(name: string): { frequency?: string; rest?: string } {
-  const named = [...name.matchAll(/(?<![\d.])(\d{2,3}(?:\.\d{1,2})?)\s*FM\b/gi)].find(([, mhz]) => +mhz! >= 64 && +mhz! <= 108);
+  const named = [...name.matchAll(/(?<![\d.])(\d{2,3}(?:\.\d{1,2})?)\s*FM\b/gi)].find(
+    ([, mhz]) => +mhz! >= 64 && +mhz! <= 108,
+  );
   if (named) {
-    const rest = cleanRadioLabelName(name.slice(0, named.index)) || cleanRadioLabelName(name.slice(named.index + named[0].length));
+    const rest =
+      cleanRadioLabelName(name.slice(0, named.index)) || cleanRadioLabelName(name.slice(named.index + named[0].length));
     return { frequency: named[1], rest };
   }
   const [, mhz, after = ''] = /^(\d{2,3}\.\d{1,2})(?:\s*[-–—]\s*|\s+)(.*)/.exec(name) ?? [];
-  return Number(mhz) >= 87.5 && Number(mhz) <= 108 ? { frequency: mhz, rest: cleanRadioLabelName(after.split(/ [-–—] /)[0]!) } : {};
+  return Number(mhz) >= 87.5 && Number(mhz) <= 108
+    ? { frequency: mhz, rest: cleanRadioLabelName(after.split(/ [-–—] /)[0]!) }
+    : {};
 }
 
 function cleanRadioLabelName(text: string): string {
@@ -30,5 +35,10 @@ function cleanRadioLabelName(text: string): string {
 function compactRadioLabelText(text: string, maxLength: number): string {
   if (text.length <= maxLength) return text;
   const letters = [...new Intl.Segmenter().segment(text)].map(({ segment }) => segment);
-  return letters.length > maxLength ? `${letters.slice(0, maxLength - 1).join('').trimEnd()}…` : text;
+  return letters.length > maxLength
+    ? `${letters
+        .slice(0, maxLength - 1)
+        .join('')
+        .trimEnd()}…`
+    : text;
 }

@@ -9,20 +9,51 @@ import { radioGlobeLabel } from './radioLabel.ts';
 import { createRadioLayer } from './radioLayer.ts';
 
 const station = (id: string, lon: number, ...tags: string[]) =>
-  ({ id, name: id, lat: 0, lon, tags, languages: [], streamUrl: id, state: '', country: '', countryCode: 'FR' }) as unknown as RadioStation;
+  ({
+    id,
+    name: id,
+    lat: 0,
+    lon,
+    tags,
+    languages: [],
+    streamUrl: id,
+    state: '',
+    country: '',
+    countryCode: 'FR',
+  }) as unknown as RadioStation;
 const STATIONS = [station('dead', 1, 'news'), station('near', 2, 'news talk'), station('far', 9, 'Hip-Hop')];
 
 /** Streams whose address is "dead" can't be started. */
 async function setUp() {
   const sounds: { src: string; volume: number }[] = [];
   const createAudio = () => {
-    const audio = { src: '', volume: 1, pause() {}, load() {}, addEventListener() {}, removeAttribute: () => void (audio.src = ''), play: async () => void (audio.src === 'dead' && JSON.parse('')) };
+    const audio = {
+      src: '',
+      volume: 1,
+      pause() {},
+      load() {},
+      addEventListener() {},
+      removeAttribute: () => void (audio.src = ''),
+      play: async () => void (audio.src === 'dead' && JSON.parse('')),
+    };
     sounds.push(audio);
     return audio;
   };
-  const answer = { stations: STATIONS, updatedAt: new Date().toISOString(), stale: false, degraded: false, acceptedGeneration: 5, catalogInstance: 'a' };
+  const answer = {
+    stations: STATIONS,
+    updatedAt: new Date().toISOString(),
+    stale: false,
+    degraded: false,
+    acceptedGeneration: 5,
+    catalogInstance: 'a',
+  };
   const source = { getDirectory: async () => answer, recordClick: vi.fn(async () => {}) };
-  const radio = createRadioLayer({ ...createTestServices(), source, createAudio, createMarkers: () => ({ show() {}, destroy() {} }) });
+  const radio = createRadioLayer({
+    ...createTestServices(),
+    source,
+    createAudio,
+    createMarkers: () => ({ show() {}, destroy() {} }),
+  });
   const camera = { pickEllipsoid() {}, positionCartographic: { latitude: 0, longitude: 0, height: 1 } };
   const viewer = { trackedEntity: {}, camera, canvas: {} } as unknown as GlobeViewer;
   const refresh = (change: object) => Object.assign(answer, change) && radio.update(viewer, { signal: null });
@@ -57,7 +88,11 @@ test('static sounds from letting go until the station does, and a station that c
   const { radio, refresh, state } = await setUp();
   radio.beginTuning();
   radio.previewTuningStation('far');
-  expect([state().tuningStatic, radio.commitTuningStation('far').ok, state().tuningStatic]).toEqual([false, true, true]);
+  expect([state().tuningStatic, radio.commitTuningStation('far').ok, state().tuningStatic]).toEqual([
+    false,
+    true,
+    true,
+  ]);
   await vi.waitFor(() => expect(state()).toMatchObject({ audioState: 'playing', tuningStatic: false }));
 
   radio.beginTuning();
@@ -68,10 +103,15 @@ test('static sounds from letting go until the station does, and a station that c
 test('the voice starts a station in silence, stops only its own attempt, and gives the volume back gently', async () => {
   vi.useFakeTimers();
   const { radio, sounding } = await setUp();
-  expect(radio.selectRequestedStation({ categoryId: 'genre:hip hop', country: 'France' }, { autoplay: false })?.id).toBe('far');
+  expect(
+    radio.selectRequestedStation({ categoryId: 'genre:hip hop', country: 'France' }, { autoplay: false })?.id,
+  ).toBe('far');
   expect(await radio.playForVoice()).toBe(false);
   radio.setVoiceDucked(true);
-  expect([await radio.playForVoice({ attemptId: 'v1' }), radio.stopPlayback({ attemptId: 'v0' })]).toEqual([true, false]);
+  expect([await radio.playForVoice({ attemptId: 'v1' }), radio.stopPlayback({ attemptId: 'v0' })]).toEqual([
+    true,
+    false,
+  ]);
   radio.setVoiceDucked(false);
   const volumes = [];
   for (const ms of [640, 910, 1_000]) volumes.push((await vi.advanceTimersByTimeAsync(ms)) && sounding()[0]!.volume);
@@ -90,10 +130,15 @@ test('a cluster keeps its name when it loses a member, and takes the colour of m
   const points = [0, 10, 20, 30, 200].map((x) => ({ id: `at ${x}`, x, y: 0 }));
   const before = cluster(points);
   expect([before.singles.length, cluster(points.slice(1)).clusters[0]!.id]).toEqual([1, before.clusters[0]!.id]);
-  expect(radioClusterCategoryId([station('a', 0, 'talk'), station('b', 0, 'emergency'), station('c', 0)])).toBe('public-safety');
+  expect(radioClusterCategoryId([station('a', 0, 'talk'), station('b', 0, 'emergency'), station('c', 0)])).toBe(
+    'public-safety',
+  );
 });
 
 test('a tilted camera stands behind the station', () => {
-  const { lat } = radioStationCameraPlan({ lat: 0, lon: 0 }, { height: 500_000, heading: 0, pitch: -Math.PI / 6, roll: 0 });
+  const { lat } = radioStationCameraPlan(
+    { lat: 0, lon: 0 },
+    { height: 500_000, heading: 0, pitch: -Math.PI / 6, roll: 0 },
+  );
   expect(lat * 111.2).toBeCloseTo(-866, 0);
 });

@@ -20,16 +20,29 @@ export type RadioLayer = ReturnType<typeof createRadioLayer>;
 export type RadioUIState = ReturnType<RadioLayer['getUIState']>;
 
 /** Internet radio: stations on the globe, and all that the panel, the voice and the agent do with them. */
-export function createRadioLayer({ source, createAudio, createMarkers = createRadioMarkers, ...services }: RadioLayerOptions) {
+export function createRadioLayer({
+  source,
+  createAudio,
+  createMarkers = createRadioMarkers,
+  ...services
+}: RadioLayerOptions) {
   const changes = new Listeners('[Data:Radio] listener');
-  const directory = { loading: false, stale: false, degraded: false, error: null as string | null, updatedAt: null as string | null };
+  const directory = {
+    loading: false,
+    stale: false,
+    degraded: false,
+    error: null as string | null,
+    updatedAt: null as string | null,
+  };
   let viewer: GlobeViewer | null = null;
   let lifecycle: LifecyclePresentation | null = null;
   let accepted: AcceptedCatalog | null = null;
   let request: AbortController | null = null;
   let markers: ReturnType<typeof createRadioMarkers> | null = null;
 
-  const isAllowed = () => viewer !== null && (!lifecycle || (lifecycle.lifecycleState === 'enabled' && lifecycle.enabled && !lifecycle.uncertain));
+  const isAllowed = () =>
+    viewer !== null &&
+    (!lifecycle || (lifecycle.lifecycleState === 'enabled' && lifecycle.enabled && !lifecycle.uncertain));
   const view = createRadioCamera(() => viewer);
   const session = createRadioSession({
     isAllowed,
@@ -82,7 +95,9 @@ export function createRadioLayer({ source, createAudio, createMarkers = createRa
     } catch (cause) {
       if (signal.aborted) return;
       console.warn('[Data:Radio] Fetch error:', cause);
-      const error = hasStations ? 'Directory refresh failed; showing the previous station catalog.' : 'Radio directory is temporarily unavailable.';
+      const error = hasStations
+        ? 'Directory refresh failed; showing the previous station catalog.'
+        : 'Radio directory is temporarily unavailable.';
       Object.assign(directory, { error, stale: hasStations, degraded: hasStations });
     } finally {
       if (request === own) directory.loading = false;
@@ -112,7 +127,13 @@ export function createRadioLayer({ source, createAudio, createMarkers = createRa
   }
 
   /** Only while the voice has the speaker: whether the selected station came to play, silently, before it gave it up. */
-  function playForVoice({ attemptId, timeoutMs = VOICE_START_LIMIT_MS }: { attemptId?: string; timeoutMs?: number } = {}): Promise<boolean> {
+  function playForVoice({
+    attemptId,
+    timeoutMs = VOICE_START_LIMIT_MS,
+  }: {
+    attemptId?: string;
+    timeoutMs?: number;
+  } = {}): Promise<boolean> {
     if (!session.getState().voiceDucked) return Promise.resolve(false);
     void session.operations.play({ origin: 'voice', attemptId });
     return new Promise((resolve) => {
@@ -171,7 +192,14 @@ export function createRadioLayer({ source, createAudio, createMarkers = createRa
     getStats() {
       const { stationCount: count, filteredCount: filtered, selected, playingStationId: playing } = session.getState();
       const { updatedAt, ...flags } = directory;
-      return { ...flags, count, filtered, selected: selected?.id ?? null, playing, lastUpdate: updatedAt ? Date.parse(updatedAt) : null };
+      return {
+        ...flags,
+        count,
+        filtered,
+        selected: selected?.id ?? null,
+        playing,
+        lastUpdate: updatedAt ? Date.parse(updatedAt) : null,
+      };
     },
     getUIState,
   } satisfies DataLayer;

@@ -16,7 +16,12 @@ import { Lifetime } from '../../lib/lifetime.ts';
 import { cameraHorizonOccluder, cameraPoseSignature } from '../../overlay/sprites/spritePass.ts';
 import type { WorldOverlayEntry } from '../../overlay/worldOverlayEntry.ts';
 import { RADIO_GLOBAL_VIEW_HEIGHT_M } from './radioCamera.ts';
-import { radioCategoryColor, radioClusterBadgeText, radioClusterCategoryId, radioStationCategoryId } from './radioCategories.ts';
+import {
+  radioCategoryColor,
+  radioClusterBadgeText,
+  radioClusterCategoryId,
+  radioStationCategoryId,
+} from './radioCategories.ts';
 import { type Cluster, createClusterer, type OnScreen } from './radioClusters.ts';
 import { radioGlobeLabel } from './radioLabel.ts';
 
@@ -26,7 +31,12 @@ const RADIO_MAX_DISTANCE_M = 50_000_000;
 const SCAN_INTERVAL_MS = 250;
 const MAX_LABELS = 64;
 const ON_TOP = { disableDepthTestDistance: Number.POSITIVE_INFINITY };
-const LABEL = { verticalOnly: true, placement: 'above', maxDistance: RADIO_MAX_DISTANCE_M, collisionGroup: 'ambient-label' } as const;
+const LABEL = {
+  verticalOnly: true,
+  placement: 'above',
+  maxDistance: RADIO_MAX_DISTANCE_M,
+  collisionGroup: 'ambient-label',
+} as const;
 const STATION_LOOK = {
   ...ON_TOP,
   pixelSize: 13,
@@ -50,7 +60,11 @@ interface Seen extends OnScreen {
 }
 
 /** The stations on this side of the Earth, as points and clusters with their labels. */
-export function createRadioMarkers(viewer: GlobeViewer, services: RadioMarkerServices, onClick: (stationId: string) => void) {
+export function createRadioMarkers(
+  viewer: GlobeViewer,
+  services: RadioMarkerServices,
+  onClick: (stationId: string) => void,
+) {
   const { surface, overlay, render, clicks } = services;
   const { scene, camera, canvas } = viewer;
   const lifetime = new Lifetime();
@@ -72,7 +86,12 @@ export function createRadioMarkers(viewer: GlobeViewer, services: RadioMarkerSer
   function drawPoint(station: RadioStation, position: Cartesian3, css: string, alpha: number, look: object = {}): void {
     const point = used < points.length ? points.get(used) : points.add();
     used += 1;
-    Object.assign(point, STATION_LOOK, look, { id: RADIO_ENTITY_PREFIX + station.id, position, show: true, color: Color.fromCssColorString(css).withAlpha(alpha) });
+    Object.assign(point, STATION_LOOK, look, {
+      id: RADIO_ENTITY_PREFIX + station.id,
+      position,
+      show: true,
+      color: Color.fromCssColorString(css).withAlpha(alpha),
+    });
   }
 
   /** Also those just beyond the edge of the screen, so that clusters there stay what they are while the globe turns. */
@@ -82,19 +101,30 @@ export function createRadioMarkers(viewer: GlobeViewer, services: RadioMarkerSer
     projector.setView(viewer);
     return picture.stations.flatMap((station, index) => {
       const position = positions[index]!;
-      if (station.id === picture.presented?.id || !horizon.isPointVisible(position) || !projector.project(position, at)) return [];
-      return Math.abs(at.x - width / 2) < width && Math.abs(at.y - height / 2) < height ? [{ id: station.id, x: at.x, y: at.y, station, position }] : [];
+      if (station.id === picture.presented?.id || !horizon.isPointVisible(position) || !projector.project(position, at))
+        return [];
+      return Math.abs(at.x - width / 2) < width && Math.abs(at.y - height / 2) < height
+        ? [{ id: station.id, x: at.x, y: at.y, station, position }]
+        : [];
     });
   }
 
   function drawCluster({ id, members }: Cluster<Seen>): WorldOverlayEntry {
     const count = members.length;
-    const categoryId = radioClusterCategoryId(members.map(({ station }) => station), picture.filter);
+    const categoryId = radioClusterCategoryId(
+      members.map(({ station }) => station),
+      picture.filter,
+    );
     const accent = radioCategoryColor(categoryId);
     const sum = members.reduce((total, { position }) => Cartesian3.add(total, position, total), new Cartesian3());
     const position = Ellipsoid.WGS84.scaleToGeocentricSurface(sum);
-    const middle = members.reduce((a, b) => (Cartesian3.distance(b.position, position) < Cartesian3.distance(a.position, position) ? b : a));
-    drawPoint(middle.station, position, accent, 0.9, { pixelSize: Math.min(26, 12 + 1.6 * Math.log2(count)), outlineWidth: 2 });
+    const middle = members.reduce((a, b) =>
+      Cartesian3.distance(b.position, position) < Cartesian3.distance(a.position, position) ? b : a,
+    );
+    drawPoint(middle.station, position, accent, 0.9, {
+      pixelSize: Math.min(26, 12 + 1.6 * Math.log2(count)),
+      outlineWidth: 2,
+    });
     return {
       ...LABEL,
       id: `cluster:${id}`,
@@ -141,9 +171,22 @@ export function createRadioMarkers(viewer: GlobeViewer, services: RadioMarkerSer
     if (cameraHorizonOccluder(camera).isPointVisible(position)) {
       drawPoint(station, position, accent, 1, { pixelSize: 14, outlineWidth: 2 });
       const scaleByDistance = new NearFarScalar(100_000, 1, 12_000_000, 0.72);
-      brackets.add({ ...ON_TOP, id: RADIO_ENTITY_PREFIX + station.id, position, image: radioSelectionBracketSvg(accent), scaleByDistance });
+      brackets.add({
+        ...ON_TOP,
+        id: RADIO_ENTITY_PREFIX + station.id,
+        position,
+        image: radioSelectionBracketSvg(accent),
+        scaleByDistance,
+      });
     }
-    const selected = { variant: 'selected', selected: true, priority: Number.MAX_SAFE_INTEGER, anchorRadiusPx: 20, minAnchorGapPx: 8, gapPx: 8 } as const;
+    const selected = {
+      variant: 'selected',
+      selected: true,
+      priority: Number.MAX_SAFE_INTEGER,
+      anchorRadiusPx: 20,
+      minAnchorGapPx: 8,
+      gapPx: 8,
+    } as const;
     return [{ ...LABEL, ...selected, id: `selected:${station.id}`, position, title: radioGlobeLabel(station), accent }];
   }
 
@@ -154,9 +197,17 @@ export function createRadioMarkers(viewer: GlobeViewer, services: RadioMarkerSer
     used = 0;
     const { clusters, singles } = cluster(stationsInSight());
     const badges = clusters.map(drawCluster).slice(0, MAX_LABELS);
-    const entries = [...badges, ...drawSingles(singles, MAX_LABELS - badges.length), ...drawPresented(picture.presented)];
+    const entries = [
+      ...badges,
+      ...drawSingles(singles, MAX_LABELS - badges.length),
+      ...drawPresented(picture.presented),
+    ];
     for (let index = used; index < points.length; index++) points.get(index).show = false;
-    overlay.setEntries(RADIO_OVERLAY_SOURCE, entries, { cohortLimit: MAX_LABELS, collisionCapacity: 96, moving: false });
+    overlay.setEntries(RADIO_OVERLAY_SOURCE, entries, {
+      cohortLimit: MAX_LABELS,
+      collisionCapacity: 96,
+      moving: false,
+    });
     render.governorRequestRender('radio-horizon');
   }
 
@@ -190,7 +241,15 @@ export function createRadioMarkers(viewer: GlobeViewer, services: RadioMarkerSer
       // A station that stays marked is put on its ground, once that is known.
       lifetime.cancelTimeout(warming);
       const place = next.presented;
-      if (place) warming = lifetime.timeout(() => surface.anchors.warmFireAnchorFloors([place]).then((isNew) => isNew && !lifetime.destroyed && redraw(), () => {}), 400);
+      if (place)
+        warming = lifetime.timeout(
+          () =>
+            surface.anchors.warmFireAnchorFloors([place]).then(
+              (isNew) => isNew && !lifetime.destroyed && redraw(),
+              () => {},
+            ),
+          400,
+        );
     },
     destroy: () => lifetime.destroy(),
   };

@@ -5,7 +5,10 @@ export const RADIO_DEFAULT_VOLUME = 0.8;
 const FADE_STEP_MS = 16;
 
 export type AudioState = 'stopped' | 'loading' | 'buffering' | 'playing' | 'paused' | 'error';
-export type RadioAudio = Pick<HTMLAudioElement, 'src' | 'volume' | 'play' | 'pause' | 'load' | 'removeAttribute' | 'addEventListener'>;
+export type RadioAudio = Pick<
+  HTMLAudioElement,
+  'src' | 'volume' | 'play' | 'pause' | 'load' | 'removeAttribute' | 'addEventListener'
+>;
 
 export function isSounding(audioState: AudioState): boolean {
   return audioState === 'loading' || audioState === 'buffering' || audioState === 'playing';
@@ -23,7 +26,12 @@ export interface RadioPlayerOptions {
 export type RadioPlayer = ReturnType<typeof createRadioPlayer>;
 
 /** Plays one stream at a time, straight from its broadcaster, and makes way for the agent's voice. */
-export function createRadioPlayer({ onChange, onSound, onFailure, createAudio = () => new Audio() }: RadioPlayerOptions) {
+export function createRadioPlayer({
+  onChange,
+  onSound,
+  onFailure,
+  createAudio = () => new Audio(),
+}: RadioPlayerOptions) {
   const state = {
     audioState: 'stopped' as AudioState,
     audioError: null as string | null,
@@ -72,8 +80,14 @@ export function createRadioPlayer({ onChange, onSound, onFailure, createAudio = 
       if (!onFailure()) change({ audioState: 'error', audioError });
     };
     own.addEventListener('playing', sound);
-    own.addEventListener('waiting', whileOwn(() => state.audioState === 'playing' && change({ audioState: 'buffering' })));
-    own.addEventListener('pause', whileOwn(() => state.audioState !== 'loading' && change({ audioState: 'paused' })));
+    own.addEventListener(
+      'waiting',
+      whileOwn(() => state.audioState === 'playing' && change({ audioState: 'buffering' })),
+    );
+    own.addEventListener(
+      'pause',
+      whileOwn(() => state.audioState !== 'loading' && change({ audioState: 'paused' })),
+    );
     own.addEventListener('error', () => fail('Broadcaster stream is unavailable or blocked by the browser.'));
     settleVolume();
     own.src = streamUrl;

@@ -49,10 +49,22 @@ export interface RadioSessionOptions extends Pick<RadioPlayerOptions, 'createAud
 }
 
 /** Which station is selected, played and tuned to. */
-export function createRadioSession({ isAllowed, canTune, view, onChange, onStarted, createAudio }: RadioSessionOptions) {
+export function createRadioSession({
+  isAllowed,
+  canTune,
+  view,
+  onChange,
+  onStarted,
+  createAudio,
+}: RadioSessionOptions) {
   const controls = new Listeners<RadioPlaybackControl>('[Data:Radio] control listener');
   const hiss = createTuningStatic();
-  const player = createRadioPlayer({ createAudio, onChange: publish, onSound: () => awaitedId && clearTuning(), onFailure: tryRadioFallback });
+  const player = createRadioPlayer({
+    createAudio,
+    onChange: publish,
+    onSound: () => awaitedId && clearTuning(),
+    onFailure: tryRadioFallback,
+  });
   let stations: readonly RadioStation[] = [];
   let categories = buildRadioCategories(stations);
   let visible = stations;
@@ -93,7 +105,11 @@ export function createRadioSession({ isAllowed, canTune, view, onChange, onStart
   }
 
   /** `then` is the station to fall back to. */
-  function select(station: RadioStation, { autoplay, ...byWhom }: ByWhom & { autoplay: boolean }, then: typeof fallback = null): true {
+  function select(
+    station: RadioStation,
+    { autoplay, ...byWhom }: ByWhom & { autoplay: boolean },
+    then: typeof fallback = null,
+  ): true {
     if (awaitedId !== station.id) clearTuning();
     [selected, fallback, unavailableId] = [station, then, null];
     publish();
@@ -132,7 +148,8 @@ export function createRadioSession({ isAllowed, canTune, view, onChange, onStart
   }
 
   const pause = ({ origin }: ByWhom = {}) => isSounding(player.state.audioState) && halt('pause', origin);
-  const stopPlayback = ({ origin, attemptId }: ByWhom = {}) => (!attemptId || attemptId === attempt?.attemptId) && halt('stop', origin);
+  const stopPlayback = ({ origin, attemptId }: ByWhom = {}) =>
+    (!attemptId || attemptId === attempt?.attemptId) && halt('stop', origin);
 
   function applyFilter(next: string): void {
     if (next === filter) return;
@@ -165,7 +182,10 @@ export function createRadioSession({ isAllowed, canTune, view, onChange, onStart
       return play({ origin });
     },
 
-    selectStation(stationId: string, { autoplay = false, focus = false, ...byWhom }: ByWhom & { autoplay?: boolean; focus?: boolean } = {}) {
+    selectStation(
+      stationId: string,
+      { autoplay = false, focus = false, ...byWhom }: ByWhom & { autoplay?: boolean; focus?: boolean } = {},
+    ) {
       const station = find(stationId);
       if (!isAllowed() || !station) return false;
       view.stopTurning();
@@ -174,10 +194,15 @@ export function createRadioSession({ isAllowed, canTune, view, onChange, onStart
     },
 
     /** Along the given band, else by nearness to the view. */
-    cycleStation(direction = 1, options: ByWhom & { rotate?: boolean; stationIds?: readonly string[] | null; autoplay?: boolean } = {}): boolean {
+    cycleStation(
+      direction = 1,
+      options: ByWhom & { rotate?: boolean; stationIds?: readonly string[] | null; autoplay?: boolean } = {},
+    ): boolean {
       const { rotate = false, stationIds, autoplay = true, origin } = options;
       const byId = new Map(visible.map((station) => [station.id, station]));
-      const list = stationIds?.length ? stationIds.slice(0, RADIO_TUNER_BAND_LIMIT).flatMap((id) => byId.get(id) ?? []) : rankedVisibleStations();
+      const list = stationIds?.length
+        ? stationIds.slice(0, RADIO_TUNER_BAND_LIMIT).flatMap((id) => byId.get(id) ?? [])
+        : rankedVisibleStations();
       if (!isAllowed() || list.length === 0) return false;
       const step = direction < 0 ? -1 : 1;
       const at = (index: number) => list.at(index % list.length)!;
@@ -188,15 +213,24 @@ export function createRadioSession({ isAllowed, canTune, view, onChange, onStart
       return select(at(index), { autoplay, origin }, list.length > 1 ? { station: at(index + step), rotate } : null);
     },
 
-    selectRequestedStation(request: RadioRequest, { autoplay = true, origin }: ByWhom & { autoplay?: boolean } = {}): RadioStation | null {
+    selectRequestedStation(
+      request: RadioRequest,
+      { autoplay = true, origin }: ByWhom & { autoplay?: boolean } = {},
+    ): RadioStation | null {
       if (!setFilter(request.categoryId)) return null;
-      const [first, second] = rankRadioStationsForRequest(stations, { ...request, categoryId: filter, anchor: request.anchor ?? view.anchor() });
+      const [first, second] = rankRadioStationsForRequest(stations, {
+        ...request,
+        categoryId: filter,
+        anchor: request.anchor ?? view.anchor(),
+      });
       if (first) select(first, { autoplay, origin }, second && { station: second, rotate: false });
       return first ?? null;
     },
 
     getTunerStations: (limit = RADIO_TUNER_BAND_LIMIT) =>
-      isAllowed() && canTune() ? visible.slice(0, Math.min(limit || RADIO_TUNER_BAND_LIMIT, RADIO_TUNER_BAND_LIMIT)) : [],
+      isAllowed() && canTune()
+        ? visible.slice(0, Math.min(limit || RADIO_TUNER_BAND_LIMIT, RADIO_TUNER_BAND_LIMIT))
+        : [],
 
     beginTuning(): boolean {
       if (!isAllowed() || !canTune() || visible.length === 0) return false;
@@ -248,7 +282,7 @@ export function createRadioSession({ isAllowed, canTune, view, onChange, onStart
       [stations, categories, visible] = [next, buildRadioCategories(next), filterRadioStations(next, filter)];
       const before = selected;
       selected = find(before?.id);
-      if (before && !selected && player.state.playingStationId === before.id) stopPlayback();
+      if (before && !selected && player.state.playingStationId === before.id && !tuning) stopPlayback();
     },
     /** What the globe shows: the stations under the filter, and the one that is marked. */
     getPicture: () => ({ stations: visible, filter, presented: tuning ? tuning.preview : selected }),

@@ -16,8 +16,14 @@ export function createTuningStatic() {
       context.resume().catch(() => {});
       if (hiss) return;
       const buffer = context.createBuffer(1, Math.floor(LOOP_S * context.sampleRate), context.sampleRate);
-      buffer.copyToChannel(Float32Array.from({ length: buffer.length }, () => 2 * Math.random() - 1), 0);
-      hiss = { source: new AudioBufferSourceNode(context, { buffer, loop: true }), gain: new GainNode(context, { gain: 0 }) };
+      buffer.copyToChannel(
+        Float32Array.from({ length: buffer.length }, () => 2 * Math.random() - 1),
+        0,
+      );
+      hiss = {
+        source: new AudioBufferSourceNode(context, { buffer, loop: true }),
+        gain: new GainNode(context, { gain: 0 }),
+      };
       const band = new BiquadFilterNode(context, { type: 'bandpass', frequency: 1_650, Q: 0.55 });
       hiss.source.connect(band).connect(hiss.gain).connect(context.destination);
       hiss.source.start();
@@ -27,7 +33,10 @@ export function createTuningStatic() {
       if (!context || !hiss) return;
       const { gain } = hiss.gain;
       const now = context.currentTime;
-      gain.cancelScheduledValues(now).setValueAtTime(gain.value, now).linearRampToValueAtTime(Math.min(0.018, 0.03 * volume), now + RAMP_S);
+      gain
+        .cancelScheduledValues(now)
+        .setValueAtTime(gain.value, now)
+        .linearRampToValueAtTime(Math.min(0.018, 0.03 * volume), now + RAMP_S);
     },
     stop(): void {
       if (!hiss) return;

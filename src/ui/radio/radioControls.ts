@@ -20,7 +20,13 @@ export interface RadioControlsOptions {
 export type RadioControls = ReturnType<typeof createRadioControls>;
 
 /** All that the user touches to run the internet radio: its section, the compact controls, and those of the cockpit. */
-export function createRadioControls({ radio, dataManager, setPanelCollapsed, mustStayOpen, showToast }: RadioControlsOptions) {
+export function createRadioControls({
+  radio,
+  dataManager,
+  setPanelCollapsed,
+  mustStayOpen,
+  showToast,
+}: RadioControlsOptions) {
   const lifetime = new Lifetime();
   const dial = createTunerDial(radio, lifetime);
   const [launcher, popover] = [part('context-radio-toggle-btn')!, part('context-radio-mini')!];
@@ -73,13 +79,16 @@ export function createRadioControls({ radio, dataManager, setPanelCollapsed, mus
   }
 
   for (const surface of RADIO_SURFACES) {
-    const step = (direction: number) => radio.cycleStation(direction, { ...BY_USER, rotate: surface !== 'cockpit-radio', stationIds: dial.stationIds() });
+    const step = (direction: number) =>
+      radio.cycleStation(direction, { ...BY_USER, rotate: surface !== 'cockpit-radio', stationIds: dial.stationIds() });
     const volume = part<HTMLInputElement>(`${surface}-volume`);
     onClick(`${surface}-enable-btn`, () => toggleRadio(surface));
     onClick(`${surface}-prev-btn`, () => step(-1));
     onClick(`${surface}-next-btn`, () => step(1));
     onClick(`${surface}-play-btn`, () => radio.togglePlayback(BY_USER));
-    lifetime.listen(volume, 'input', () => dataManager.setLayerParams(radio.id, { volume: volume!.valueAsNumber / 100 }, BY_USER));
+    lifetime.listen(volume, 'input', () =>
+      dataManager.setLayerParams(radio.id, { volume: volume!.valueAsNumber / 100 }, BY_USER),
+    );
   }
   onClick('radio-stop-btn', () => radio.stopPlayback(BY_USER));
   lifetime.listen(part('radio-filter'), 'change', ({ target }) => {
@@ -87,11 +96,19 @@ export function createRadioControls({ radio, dataManager, setPanelCollapsed, mus
     render(radio.getUIState());
   });
 
-  onClick(launcher.id, () => (isOpen(CONTEXT) ? openSection(document.querySelector(`[data-collapse-target="${SECTION}"]`)) : setRadioDisclosure(Boolean(popover.hidden))));
+  onClick(launcher.id, () =>
+    isOpen(CONTEXT)
+      ? openSection(document.querySelector(`[data-collapse-target="${SECTION}"]`))
+      : setRadioDisclosure(Boolean(popover.hidden)),
+  );
   onClick('context-radio-mini-close-btn', () => setRadioDisclosure(false, { returnFocus: true }));
   onClick('context-radio-details-btn', () => openSection(part('radio-enable-btn')));
   lifetime.listen(popover, 'click', (event) => event.stopPropagation()); // it lies in a header, which a click would open
-  lifetime.listen(document, 'pointerdown', ({ target }) => popover.hidden || (target as Element).closest?.('#context-radio-dock') || setRadioDisclosure(false));
+  lifetime.listen(
+    document,
+    'pointerdown',
+    ({ target }) => popover.hidden || (target as Element).closest?.('#context-radio-dock') || setRadioDisclosure(false),
+  );
   lifetime.listen(
     document,
     'keydown',

@@ -1,6 +1,7 @@
 import type { RadioUIState } from '../../layers/radio/radioLayer.ts';
 
-export const isInTransition = ({ lifecycleState }: RadioUIState) => lifecycleState === 'enabling' || lifecycleState === 'disabling';
+export const isInTransition = ({ lifecycleState }: RadioUIState) =>
+  lifecycleState === 'enabling' || lifecycleState === 'disabling';
 
 export function badgeText(state: RadioUIState): string {
   if (isInTransition(state)) return state.lifecycleState.toUpperCase();
@@ -13,20 +14,30 @@ export function stationMeta({ selected, loading, enabled }: RadioUIState): strin
   if (!selected && !enabled) return 'Enable Radio, then choose a globe marker or use next.';
   if (!selected) return loading ? 'Loading station directory…' : 'Choose a globe marker or use next.';
   const { state, countryCode, codec, bitrate } = selected;
-  const groups = [[state, countryCode], [codec, bitrate && `${bitrate} kbps`]];
-  return groups.map((facts) => facts.filter(Boolean).join(' · ')).filter(Boolean).join('  /  ');
+  const groups = [
+    [state, countryCode],
+    [codec, bitrate && `${bitrate} kbps`],
+  ];
+  return groups
+    .map((facts) => facts.filter(Boolean).join(' · '))
+    .filter(Boolean)
+    .join('  /  ');
 }
 
 export function statusLine(state: RadioUIState): { text: string; isError: boolean } {
-  const { audioState, tuningAwaitingStationId, voiceDucked, voiceRestoring, stale, degraded, selected, selectedIndex } = state;
+  const { audioState, tuningAwaitingStationId, voiceDucked, voiceRestoring, stale, degraded, selected, selectedIndex } =
+    state;
   const trouble = [stale && 'stale', degraded && 'degraded'].filter(Boolean).join('/');
   const notes = [
-    tuningAwaitingStationId && (audioState === 'error' ? 'static indicates no broadcaster audio' : 'tuning static until broadcaster starts'),
+    tuningAwaitingStationId &&
+      (audioState === 'error' ? 'static indicates no broadcaster audio' : 'tuning static until broadcaster starts'),
     voiceDucked ? 'muted during voice interaction' : voiceRestoring && 'restoring volume after voice',
     trouble && `${trouble} directory`,
     selected && selectedIndex < 0 && 'outside current filter',
   ];
-  const isError = Boolean(state.lifecycleUncertain || state.tuningUnavailableStationId || state.error || audioState === 'error');
+  const isError = Boolean(
+    state.lifecycleUncertain || state.tuningUnavailableStationId || state.error || audioState === 'error',
+  );
   return { text: [mainStatus(state), ...notes].filter(Boolean).join(' · '), isError };
 }
 

@@ -10,7 +10,7 @@ export function part<Part extends HTMLElement = HTMLElement>(id: string): Part |
   return document.getElementById(id) as Part | null;
 }
 
-export function set<Part extends HTMLElement = HTMLButtonElement>(id: string, values: Partial<Part>): void {
+export function set<Part extends HTMLElement = HTMLButtonElement>(id: string, values: Partial<NoInfer<Part>>): void {
   const target = part<Part>(id);
   if (target) assignChanged(target, values);
 }
@@ -19,7 +19,14 @@ export const write = (id: string, textContent: string) => set(id, { textContent 
 const mark = (id: string, name: string, isOn: boolean) => part(id)?.classList.toggle(name, isOn);
 
 export function renderRadioState(state: RadioUIState): void {
-  const { enabled, selected, loading, lifecycleUncertain: isUncertain, audioState, presentationActive: isReady } = state;
+  const {
+    enabled,
+    selected,
+    loading,
+    lifecycleUncertain: isUncertain,
+    audioState,
+    presentationActive: isReady,
+  } = state;
   mark('title-bar', 'radio-broadcasting', audioState === 'playing');
   mark('radio-panel', 'radio-enabled', enabled);
   mark('radio-panel', 'lifecycle-uncertain', isUncertain);
@@ -30,8 +37,14 @@ export function renderRadioState(state: RadioUIState): void {
   write('radio-station-name', selected?.name ?? 'NO STATION SELECTED');
   write('radio-station-meta', stationMeta(state));
   write('radio-station-tags', selected?.tags.length ? ['TAGS', ...selected.tags.slice(0, 8)].join(' · ') : '');
-  set<HTMLAnchorElement>('radio-station-homepage', selected?.homepage ? { hidden: false, href: selected.homepage } : { hidden: true });
-  write('context-radio-mini-station', isUncertain ? 'RADIO STATE UNCERTAIN' : (selected?.name ?? (loading ? 'SYNCING DIRECTORY' : 'RADIO READY')));
+  set<HTMLAnchorElement>(
+    'radio-station-homepage',
+    selected?.homepage ? { hidden: false, href: selected.homepage } : { hidden: true },
+  );
+  write(
+    'context-radio-mini-station',
+    isUncertain ? 'RADIO STATE UNCERTAIN' : (selected?.name ?? (loading ? 'SYNCING DIRECTORY' : 'RADIO READY')),
+  );
   write('cockpit-radio-station', isUncertain ? 'UNCERTAIN' : (selected?.name ?? (loading ? 'SYNCING' : 'READY')));
 
   for (const surface of RADIO_SURFACES) renderTransport(surface, state);

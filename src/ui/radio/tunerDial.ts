@@ -19,7 +19,11 @@ const KEY_MOVES: Readonly<Record<string, (slot: number, max: number) => number>>
 
 /** The dial. An invisible slider lies over it and takes pointer, keys and screen readers. Letting go plays the station. */
 export function createTunerDial(radio: RadioLayer, lifetime: Lifetime) {
-  const [tuner, scale, slider] = [part('radio-tuner')!, part('radio-tuner-scale')!, part<HTMLInputElement>('radio-tuner-slider')!];
+  const [tuner, scale, slider] = [
+    part('radio-tuner')!,
+    part('radio-tuner-scale')!,
+    part<HTMLInputElement>('radio-tuner-slider')!,
+  ];
   let band: readonly RadioStation[] = [];
   let coordinate = 0;
   /** What holds the needle: a pointer's id, a key, or a screen reader's input. */
@@ -46,7 +50,11 @@ export function createTunerDial(radio: RadioLayer, lifetime: Lifetime) {
     const [value, name, spoken] = isOffAir
       ? ['OFF AIR', 'STATION UNAVAILABLE', 'Station unavailable after directory refresh']
       : station
-        ? [`CH ${twoDigits(channel)} / ${twoDigits(band.length)}`, station.name, `${station.name}, station ${channel} of ${band.length}`]
+        ? [
+            `CH ${twoDigits(channel)} / ${twoDigits(band.length)}`,
+            station.name,
+            `${station.name}, station ${channel} of ${band.length}`,
+          ]
         : ['NO STATIONS', 'NO STATION AVAILABLE', 'No station available'];
     write('radio-tuner-value', value);
     write('radio-tuner-station', name);
@@ -92,7 +100,8 @@ export function createTunerDial(radio: RadioLayer, lifetime: Lifetime) {
   });
   lifetime.listen(slider, 'pointermove', (event) => holder === event.pointerId && follow(event));
   lifetime.listen(slider, 'pointerup', (event) => holder === event.pointerId && end(true));
-  for (const type of ['pointercancel', 'lostpointercapture'] as const) lifetime.listen(slider, type, (event) => holder === event.pointerId && end(false));
+  for (const type of ['pointercancel', 'lostpointercapture'] as const)
+    lifetime.listen(slider, type, (event) => holder === event.pointerId && end(false));
   lifetime.listen(slider, 'keydown', (event) => {
     const to = KEY_MOVES[event.key]?.(Math.round(coordinate), band.length - 1);
     if (event.key === 'Escape' && holder !== null) end(false);
@@ -120,11 +129,17 @@ export function createTunerDial(radio: RadioLayer, lifetime: Lifetime) {
       const { filter, categories, selected } = state;
       tuner.hidden = slider.disabled = !state.presentationActive || state.filteredCount === 0;
       tuner.classList.toggle('is-static', state.tuningStatic);
-      write('radio-tuner-band-label', `${filter === 'all' ? 'DIRECTORY' : (categories.find(({ id }) => id === filter)?.label ?? filter).toUpperCase()} BAND`);
+      write(
+        'radio-tuner-band-label',
+        `${filter === 'all' ? 'DIRECTORY' : (categories.find(({ id }) => id === filter)?.label ?? filter).toUpperCase()} BAND`,
+      );
       if (state.tuningActive) return;
       hold(null);
       band = radio.getTunerStations();
-      coordinate = Math.max(0, band.findIndex(({ id }) => id === selected?.id));
+      coordinate = Math.max(
+        0,
+        band.findIndex(({ id }) => id === selected?.id),
+      );
       draw(state.tuningUnavailableStationId !== null);
     },
   };

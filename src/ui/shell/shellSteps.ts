@@ -44,6 +44,10 @@ export const SHELL_STEPS: readonly ShellStep[] = [
     parts.panels = new PanelChrome({
       readHud: () => parts.hud,
       readCockpit: () => parts.cockpitView?.panels,
+      radio: {
+        close: () => parts.radioControls?.setRadioDisclosure(false),
+        sync: () => parts.radioControls?.syncContextRadioLauncherState(),
+      },
       readShareLinks: () => parts.links,
       readInitialShare: () => parts.restore?.initialShareState,
       showToast: (text) => parts.feedback.showToast(text),

@@ -6,6 +6,7 @@ import { directions } from './subjects/directions.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
 import { localReceiver } from './subjects/localReceiver.ts';
 import { location } from './subjects/location.ts';
+import { radio } from './subjects/radio.ts';
 import { spaceMissions } from './subjects/spaceMissions.ts';
 import { streetLevel } from './subjects/streetLevel.ts';
 import { visuals } from './subjects/visuals.ts';
@@ -22,6 +23,7 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   infrastructure,
   directions,
   localReceiver,
+  radio,
   location,
   streetLevel,
   weather,
