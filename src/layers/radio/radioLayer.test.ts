@@ -33,8 +33,12 @@ async function setUp() {
       pause() {},
       load() {},
       addEventListener() {},
-      removeAttribute: () => void (audio.src = ''),
-      play: async () => void (audio.src === 'dead' && JSON.parse('')),
+      removeAttribute() {
+        audio.src = '';
+      },
+      async play() {
+        if (audio.src === 'dead') throw new Error('No sound');
+      },
     };
     sounds.push(audio);
     return audio;
