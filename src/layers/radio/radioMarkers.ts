@@ -169,15 +169,11 @@ export function createRadioMarkers(
     if (!station) return [];
     const [position, accent] = [markerPosition(station, 5), colorOf(station)];
     if (cameraHorizonOccluder(camera).isPointVisible(position)) {
-      drawPoint(station, position, accent, 1, { pixelSize: 14, outlineWidth: 2 });
+      // Not quite opaque: the engine would draw it before the others, and so under them.
+      drawPoint(station, position, accent, 0.99, { pixelSize: 14, outlineWidth: 2 });
       const scaleByDistance = new NearFarScalar(100_000, 1, 12_000_000, 0.72);
-      brackets.add({
-        ...ON_TOP,
-        id: RADIO_ENTITY_PREFIX + station.id,
-        position,
-        image: radioSelectionBracketSvg(accent),
-        scaleByDistance,
-      });
+      const bracket = brackets.add({ ...ON_TOP, id: RADIO_ENTITY_PREFIX + station.id, position, scaleByDistance });
+      bracket.setImage(`radio-brackets-${accent}`, radioSelectionBrackets(accent));
     }
     const selected = {
       variant: 'selected',
@@ -259,7 +255,9 @@ function colorOf(station: RadioStation): string {
   return radioCategoryColor(radioStationCategoryId(station));
 }
 
-function radioSelectionBracketSvg(color: string): string {
-  const corners = `<path d="M2 13V2h11M27 2h11v11M38 27v11H27M13 38H2V27" fill="none" stroke="${color}" stroke-width="2" stroke-linecap="square"/>`;
-  return `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40">${corners}</svg>`)}`;
+function radioSelectionBrackets(strokeStyle: string): HTMLCanvasElement {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 40, height: 40 });
+  const pen = Object.assign(canvas.getContext('2d')!, { strokeStyle, lineWidth: 2, lineCap: 'square' });
+  pen.stroke(new Path2D('M2 13V2h11M27 2h11v11M38 27v11H27M13 38H2V27'));
+  return canvas;
 }
