@@ -29,6 +29,7 @@ import {
 } from './annotationRecord.ts';
 import { DEMO_SPECS, playTour } from './demonstrations.ts';
 import { flyToMark, frameOffScreenMarks } from './markFraming.ts';
+import { pointOf } from './markGeometry.ts';
 import { createOutlineQueue } from './outlineQueue.ts';
 import { type Resolution, type ResolveContext, resolveSpec } from './resolveSpec.ts';
 
@@ -195,10 +196,7 @@ export class AnnotationsManager {
     this.#lookingUp.delete(record);
     record.pendingOutline = false;
     record.outlineUnavailable = isFeatureSourceUnavailable(outcome);
-    if (outline)
-      Object.assign(record, outlineOf(outline), {
-        anchor: { lon: outline.lon, lat: outline.lat, height: outline.height },
-      });
+    if (outline) Object.assign(record, outlineOf(outline), { anchor: pointOf(outline) });
     if (outline || record.outlineUnavailable) renderer.update(record);
     for (const other of outline && record.type === 'area' ? this.list() : []) {
       if (other !== record && other.type === 'area' && !other.pendingOutline && hasSameOutline(other, record))

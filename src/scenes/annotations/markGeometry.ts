@@ -1,4 +1,14 @@
 import { haversineKm, type LatLon, type LonLat, wrapLongitude } from '../../../contract/geo.ts';
+import type { MarkPoint } from './annotation.ts';
+
+export function isGroundHeight(heightM: number | undefined): heightM is number {
+  return heightM !== undefined && heightM > -430 && heightM < 9_000;
+}
+
+/** Coarse tiles cut through the Earth, so a height measured before the ground has arrived may be kilometres too low. */
+export function pointOf({ lon, lat, height }: MarkPoint): MarkPoint {
+  return { lon, lat, height: isGroundHeight(height) ? height : 0 };
+}
 
 export function annotationHaversineM(from: LatLon, to: LatLon): number {
   return haversineKm(from.lat, from.lon, to.lat, to.lon) * 1000;

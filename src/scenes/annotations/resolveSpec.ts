@@ -15,7 +15,7 @@ import {
   type MarkRoute,
   type RouteMode,
 } from './annotation.ts';
-import { meanPoint, pathLengthM } from './markGeometry.ts';
+import { meanPoint, pathLengthM, pointOf } from './markGeometry.ts';
 
 const TYPE_WORDS: Record<Exclude<AnnotationType, 'highlight'>, string[]> = {
   area: ['area', 'polygon', 'outline', 'compound'],
@@ -151,7 +151,7 @@ async function resolveArrow(spec: AnnotationSpec, context: ResolveContext): Prom
 
 /** Null when the spec doesn't bring its geometry after all. */
 function resolveManual(spec: AnnotationSpec, type: AnnotationType, viewer: GlobeViewer): Resolution | null {
-  const onGround = (lon: number, lat: number) => ({ lon, lat, height: sampleGroundHeight(viewer, lon, lat) });
+  const onGround = (lon: number, lat: number) => pointOf({ lon, lat, height: sampleGroundHeight(viewer, lon, lat) });
   if (type === 'route') {
     if (!spec.path || spec.path.length < 2) return null;
     const path = usablePoints(spec.path).map(atSeaLevel);
@@ -187,10 +187,6 @@ function usablePoints(list: CoordinateList): LonLat[] {
     .map(Object)
     .map((entry): LonLat => [entry[0] ?? entry.lon ?? entry.longitude, entry[1] ?? entry.lat ?? entry.latitude])
     .filter(([lon, lat]) => isValidPoint(lat, lon));
-}
-
-function pointOf({ lon, lat, height }: MarkPoint): MarkPoint {
-  return { lon, lat, height };
 }
 
 function atSeaLevel([lon, lat]: LonLat): MarkPoint {

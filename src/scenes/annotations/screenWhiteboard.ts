@@ -9,16 +9,9 @@ import { ANNOTATION_COLORS } from '../../overlay/annotations/annotationStyle.ts'
 import { onGroundArrival } from '../../overlay/annotations/groundArrival.ts';
 import { Horizon } from '../../overlay/world/horizon.ts';
 import { sampleGroundHeight } from '../../places/view/screenPicks.ts';
+import { isGroundHeight } from './markGeometry.ts';
 import { trackedExclusionBox } from './trackedExclusion.ts';
-import {
-  type Box,
-  type GroundPoint,
-  isGroundHeight,
-  type MarkView,
-  SKETCH_FILTER_ID,
-  svg,
-  WhiteboardMark,
-} from './whiteboardMark.ts';
+import { type Box, type GroundPoint, type MarkView, SKETCH_FILTER_ID, svg, WhiteboardMark } from './whiteboardMark.ts';
 
 const LEAVE_MS = 360;
 const DRAW_ON_MS = 1_000;

@@ -206,12 +206,8 @@ export class WhiteboardMark {
   }
 }
 
-export function isGroundHeight(heightM: number | undefined): heightM is number {
-  return heightM !== undefined && heightM > -430 && heightM < 9_000;
-}
-
 function groundPoint(place: MarkPoint): GroundPoint {
-  const position = Cartesian3.fromDegrees(place.lon, place.lat, isGroundHeight(place.height) ? place.height : 0);
+  const position = Cartesian3.fromDegrees(place.lon, place.lat, place.height);
   return { place, position, screen: new Cartesian2(), measuredAt: -1 };
 }
 

@@ -1,8 +1,9 @@
-import { Cartesian2, ScreenSpaceEventHandler, ScreenSpaceEventType } from '@cesium/engine';
+import { Cartesian2, Cartographic, ScreenSpaceEventHandler, ScreenSpaceEventType } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { Lifetime } from '../../lib/lifetime.ts';
-import { pickWorldFromScreen } from '../../places/view/screenPicks.ts';
+import { pickWorldFromScreen, toLatLon } from '../../places/view/screenPicks.ts';
 import type { MarkPoint } from '../annotations/annotation.ts';
+import { isGroundHeight } from '../annotations/markGeometry.ts';
 
 const { LEFT_CLICK, LEFT_DOUBLE_CLICK, MOUSE_MOVE } = ScreenSpaceEventType;
 const DOUBLE_TAP_MS = 400;
@@ -29,7 +30,6 @@ export function bindDrawPointer(
     if (action) lifetime.add(() => stock.setInputAction(action, type));
   }
 
-  const pick = ({ x, y }: Cartesian2) => pickWorldFromScreen(viewer, x / canvas.clientWidth, y / canvas.clientHeight);
   let press = { isTouch: false, at: 0 };
   let last: { position: Cartesian2; at: number } | null = null;
   const notePress = ({ pointerType, timeStamp }: PointerEvent) => {
@@ -46,14 +46,23 @@ export function bindDrawPointer(
     last = { position: position.clone(), at: press.at };
     // Not every browser makes a double click of two taps.
     if (isSecond && press.isTouch) finish();
-    const point = isSecond ? null : pick(position);
+    const point = isSecond ? null : pickGround(viewer, position);
     if (point) add(point);
   }, LEFT_CLICK);
   handler.setInputAction(
-    ({ endPosition }: ScreenSpaceEventHandler.MotionEvent) => move(() => pick(endPosition)),
+    ({ endPosition }: ScreenSpaceEventHandler.MotionEvent) => move(() => pickGround(viewer, endPosition)),
     MOUSE_MOVE,
   );
   handler.setInputAction(finish, LEFT_DOUBLE_CLICK);
+}
+
+/** Until finer tiles have arrived the drawn ground may lie kilometres too low, and the ellipsoid is nearer the truth. */
+function pickGround(viewer: GlobeViewer, position: Cartesian2): MarkPoint | null {
+  const { canvas, camera } = viewer;
+  const picked = pickWorldFromScreen(viewer, position.x / canvas.clientWidth, position.y / canvas.clientHeight);
+  if (!picked || isGroundHeight(picked.height)) return picked;
+  const onEllipsoid = camera.pickEllipsoid(position);
+  return onEllipsoid ? { ...toLatLon(Cartographic.fromCartesian(onEllipsoid)), height: 0 } : null;
 }
 
 export interface DrawKeyActions {

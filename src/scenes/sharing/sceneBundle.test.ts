@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { fullProject, TRIANGLE } from '../testing/testProject.ts';
+import { readChosenFile } from './files.ts';
+import { exportSceneBundle, importSceneBundle, packsOf, readSceneImportFile } from './sceneBundle.ts';
+
+const SOUND = Uint8Array.from({ length: 100_001 }, (_, index) => index * 7);
+const FILES = [
+  new File([TRIANGLE.bytes], 'zones', { type: TRIANGLE.mimeType }),
+  new File(['png'], 'map', { type: 'image/png' }),
+  new File([SOUND], 'sound', { type: 'audio/wav' }),
+];
+const bundleOf = (project = fullProject()) =>
+  exportSceneBundle(project, (pack) => readChosenFile(pack, packsOf(project), FILES));
+
+test('a bundle carries its files byte for byte', async () => {
+  const { project, assets } = await importSceneBundle(await bundleOf());
+  expect(packsOf(project).map(({ source }) => source.path)).toEqual(['files/0-zones', 'files/1-map', 'files/2-sound']);
+  expect(assets.get('files/2-sound')!.bytes.join()).toBe(SOUND.join());
+});
+
+test.each<[string, (bundle: ReturnType<typeof JSON.parse>) => unknown]>([
+  ['asset integrity mismatch', ({ assets }) => Object.assign(assets[2], { base64: `B${assets[2].base64.slice(1)}` })],
+  ['invalid or oversized base64 asset', ({ assets }) => Object.assign(assets[0], { base64: 'AA=A' })],
+  ['unsupported media type', ({ assets }) => Object.assign(assets[0], { mimeType: 'text/html' })],
+  ['unreferenced bundle asset', ({ assets }) => assets.push({ ...assets[0], path: 'files/more' })],
+  ['missing or mismatched bundle asset', ({ assets }) => assets.pop()],
+  ['$: expected a JSON value', (bundle) => Object.assign(bundle, { project: undefined })],
+])('refuses a changed bundle: %s', async (message, change) => {
+  const bundle = JSON.parse(await bundleOf());
+  change(bundle);
+  await expect(importSceneBundle(JSON.stringify(bundle))).rejects.toThrow(message);
+});
+
+test('refuses a file that differs from what its pack declares, or whose name fits two packs', async () => {
+  const [declared, ambiguous] = [fullProject(), fullProject()];
+  packsOf(declared)[0]!.byteLength = 1;
+  packsOf(ambiguous)[1]!.source.path = 'elsewhere/zones';
+  await expect(bundleOf(declared)).rejects.toThrow('does not match declared integrity');
+  await expect(bundleOf(ambiguous)).rejects.toThrow('ambiguous');
+});
+
+test('only a file that is named as a bundle may be larger than a project', async () => {
+  const read = (name: string) => readSceneImportFile(new File([new Uint8Array(6e6)], name));
+  await expect(read('scene.json')).rejects.toThrow('file exceeds 5 MiB');
+  await expect(read('scene.zlmbundle.json')).rejects.toThrow('invalid JSON');
+});

@@ -1,0 +1,34 @@
+import type { SafeStorage } from '../../lib/storage.ts';
+import type { SceneShell } from '../director/sceneShell.ts';
+
+/** The page's controls, reduced to what they were last told. */
+export function createTestShell() {
+  const page = { style: 'normal', recording: false, inCockpit: false, toasts: [] as string[], handOff: () => {} };
+  const shell: SceneShell = {
+    getCameraState: () => ({ lat: 1, lon: 2, alt: 3_000, heading: 0, pitch: -90.00000000000001, roll: 0 }),
+    runImmediateNavigation(_, navigate) {
+      if (page.inCockpit) return false;
+      page.handOff();
+      return navigate();
+    },
+    subscribeCameraHandoff(listener) {
+      page.handOff = listener;
+      return () => {};
+    },
+    clearSearchedLocation() {},
+    setRecordingMode: (on) => void Object.assign(page, { recording: on }),
+    showToast: (text) => void page.toasts.push(text),
+    getVisualState: () => ({ style: page.style }),
+    applyVisualState: async ({ style }) => Object.assign(page, { style }),
+  };
+  return { page, shell };
+}
+
+export function memoryStorage(entries: Record<string, string> = {}): SafeStorage & { entries: typeof entries } {
+  return {
+    entries,
+    read: (key) => entries[key] ?? null,
+    write: (key, value) => Reflect.set(entries, key, value),
+    remove: (key) => Reflect.deleteProperty(entries, key),
+  };
+}
