@@ -244,6 +244,16 @@ describe('loads and seeks', () => {
     expect(page.style).toBe('noir');
   });
 
+  test.each([
+    ['space-missions', 'off'],
+    ['contacts', 'contacts'],
+  ])('a shot turns the context mode %s into %s', async (before, after) => {
+    const { director, page } = openDirector();
+    page.contextMode = before;
+    await director.seekScene('one', 0);
+    expect(page.contextMode).toBe(after);
+  });
+
   test('a beat is told of the camera: before it leaves, under way, and on arrival', async () => {
     const { director, params, saved } = openDirector(memoryStorage());
     const [scene] = saved().scenes;

@@ -166,9 +166,9 @@ export class SceneLayers {
 
   async #exitIsolatingContextMode(): Promise<void> {
     const { shell, reporter } = this.#options;
-    const state = shell.getContextModeState?.();
-    const mode = state?.entering ?? state?.mode;
-    if (mode !== ISOLATING_CONTEXT_MODE || !shell.setContextMode) return;
+    const state = shell.getContextModeState();
+    const mode = state.entering ?? state.mode;
+    if (mode !== ISOLATING_CONTEXT_MODE) return;
     const { ok, error = null } = await shell
       .setContextMode('off')
       .catch((cause) => ({ ok: false, error: messageOf(cause) }));

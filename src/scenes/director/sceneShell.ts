@@ -12,6 +12,6 @@ export interface SceneShell {
   showToast(text: string, durationMs?: number): void;
   getVisualState(): VisualDraft;
   applyVisualState(visual: ShotVisual, options: { isCurrent(): boolean }): Promise<unknown>;
-  getContextModeState?(): { readonly mode?: string | null; readonly entering?: string | null };
-  setContextMode?(mode: 'off'): Promise<{ readonly ok: boolean; readonly error?: string | null }>;
+  getContextModeState(): { readonly mode?: string | null; readonly entering?: string | null };
+  setContextMode(mode: 'off'): Promise<{ readonly ok: boolean; readonly error?: string | null }>;
 }

@@ -57,7 +57,7 @@ test.each([
 });
 
 test('ten thousand mutated projects each give a project that can be saved, or an error with a path', () => {
-  const values = [
+  const values: unknown[] = [
     undefined,
     null,
     true,

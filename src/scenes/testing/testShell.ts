@@ -3,7 +3,14 @@ import type { SceneShell } from '../director/sceneShell.ts';
 
 /** The page's controls, reduced to what they were last told. */
 export function createTestShell() {
-  const page = { style: 'normal', recording: false, inCockpit: false, toasts: [] as string[], handOff: () => {} };
+  const page = {
+    style: 'normal',
+    contextMode: 'off',
+    recording: false,
+    inCockpit: false,
+    toasts: [] as string[],
+    handOff: () => {},
+  };
   const shell: SceneShell = {
     getCameraState: () => ({ lat: 1, lon: 2, alt: 3_000, heading: 0, pitch: -90.00000000000001, roll: 0 }),
     runImmediateNavigation(_, navigate) {
@@ -19,6 +26,8 @@ export function createTestShell() {
     setRecordingMode: (on) => void Object.assign(page, { recording: on }),
     showToast: (text) => void page.toasts.push(text),
     getVisualState: () => ({ style: page.style }),
+    getContextModeState: () => ({ mode: page.contextMode }),
+    setContextMode: async (contextMode) => Object.assign(page, { contextMode }) && { ok: true },
     applyVisualState: async ({ style }) => Object.assign(page, { style }),
   };
   return { page, shell };
