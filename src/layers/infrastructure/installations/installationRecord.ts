@@ -26,6 +26,8 @@ export interface InstallationRecord {
   readonly aliasIds?: readonly string[];
   /** Its name comes from the pack of names. */
   readonly namedArea?: boolean;
+  /** Its name is the map's, and not just the word for its class. */
+  readonly hasOwnName?: boolean;
   readonly pointOnly?: boolean;
   readonly areaM2?: number;
   readonly namedMembers?: readonly NameRecord[];
@@ -68,25 +70,39 @@ export function installationWithinViewport(record: InstallationRecord, box: Boun
   return polygons.some(([outer]) => outer && boundsTouch(boundsOf(outer), box));
 }
 
-/** Keeps the names of a wide view when a closer one comes from a provider that lacks them. */
+/**
+ * Keeps the names of a wide view when a closer one comes from a provider that lacks them. An area that takes the place
+ * of a named point takes over its card, and answers to its id, so that a selection lasts.
+ */
 export function mergeNamedPoints(
   previous: readonly InstallationRecord[],
   next: readonly InstallationRecord[],
   box: Bounds,
 ): InstallationRecord[] {
   const named = previous.filter(({ namedArea }) => namedArea).sort((a, b) => (b.areaM2 ?? 0) - (a.areaM2 ?? 0));
-  const covered = new Set(next.flatMap(idsOf));
-  const renamed = next.map((record) => {
-    if (record.name) return record;
-    const known = named.find(({ id }) => id === record.id) ?? named.find(({ id }) => record.aliasIds?.includes(id));
-    return known ? { ...record, name: known.name, class: known.class, areaM2: known.areaM2, namedArea: true } : record;
-  });
-  // A sample's sites have no key in common with the map's; they are known by lying inside a mapped one.
-  const isMapped = (point: InstallationRecord) =>
-    covered.has(point.id) ||
-    (!point.osmKey &&
-      next.some((record) => polygonsOf(record).some(([outer]) => outer && isInBox(point, boundsOf(outer)))));
-  return [...renamed, ...named.filter((record) => record.pointOnly && isInBox(record, box) && !isMapped(record))];
+  const byId = new Map(next.flatMap((record) => idsOf(record).map((id) => [id, record] as const)));
+  const heirs = new Map<InstallationRecord, InstallationRecord>();
+  const unmapped: InstallationRecord[] = [];
+  for (const site of named) {
+    const isPointInView = site.pointOnly && isInBox(site, box);
+    // A sample's sites have no key in common with the map's; they are known by lying inside a mapped one.
+    const area = byId.get(site.id) ?? (isPointInView && !site.osmKey ? areaAround(site, next) : undefined);
+    if (area) heirs.set(area, inherit(heirs.get(area) ?? area, site));
+    else if (isPointInView) unmapped.push(site);
+  }
+  return [...next.map((record) => heirs.get(record) ?? record), ...unmapped];
+}
+
+function areaAround(point: InstallationRecord, records: readonly InstallationRecord[]): InstallationRecord | undefined {
+  const around = records.filter((area) => polygonsOf(area).some(([outer]) => outer && isInBox(point, boundsOf(outer))));
+  return around.find((area) => area.class === point.class) ?? around[0];
+}
+
+function inherit(area: InstallationRecord, site: InstallationRecord): InstallationRecord {
+  const aliasIds = site.id === area.id ? area.aliasIds : [...(area.aliasIds ?? []), site.id];
+  if (area.namedArea) return { ...area, aliasIds };
+  const { name, class: klass } = area.hasOwnName ? area : site;
+  return { ...area, aliasIds, name, class: klass, areaM2: site.areaM2, namedArea: true };
 }
 
 function idsOf({ id, aliasIds = [], namedMembers = [], sources, osmKey }: InstallationRecord): string[] {

@@ -42,7 +42,7 @@ test('a wide view shows the largest name of each cell, on both sides of the date
   expect([records.map(({ name }) => name), namedInView, fetchImpl.mock.calls]).toEqual([['Fort w2', 'Fort w3'], 3, []]);
 });
 
-test('a close view asks again when the answer is full, drops bad rows, and keeps only the names that it lacks', async () => {
+test('a close view asks again when the answer is full, drops bad rows, and keeps the names of the wide view', async () => {
   const elements = [
     way(4, { military: 'Barracks' }),
     way(4, { landuse: 'military' }),
@@ -57,10 +57,12 @@ test('a close view asks again when the answer is full, drops bad rows, and keeps
   view.box = NEAR;
   await loads.load();
   expect(loads.state.records.map(({ id, name }) => `${id} ${name}`)).toEqual([
-    'osm:way:4 Military land',
+    'osm:way:4 Fort w4',
     'osm:military:w5 Fort w5',
   ]);
-  expect(message()).toBe('2 mapped sites in view');
+  expect(loads.state.records[0]).toMatchObject({ namedArea: true, aliasIds: ['osm:military:w4'] });
+  await loads.load();
+  expect([loads.state.records[0]!.name, message()]).toEqual(['Fort w4', '2 mapped sites in view']);
 });
 
 test('a server without Overpass is asked once, and map tiles serve from then on', async () => {

@@ -62,6 +62,8 @@ export function createInstallationsLayer({
   /** Where the loads centre; it follows the subject in large steps. */
   let anchor: LatLon | null = null;
   let contextPosition: Cartesian3 | null = null;
+  /** On the way to a site. The views in between may not hold it, and loading them would lose it. */
+  let isFlyingToSite = false;
 
   const recordOf = (id: string | null) => state.records.find((record) => record.id === id);
 
@@ -115,6 +117,21 @@ export function createInstallationsLayer({
     if (on) loads.schedule(cameraPoseSignature(on.viewer.camera));
   }
 
+  function followCamera(): void {
+    if (!anchor && !isFlyingToSite) scheduleLoad();
+  }
+
+  function flyToSite({ camera }: GlobeViewer, record: InstallationRecord): void {
+    const arrive = () => {
+      isFlyingToSite = false;
+      followCamera();
+    };
+    camera.cancelFlight();
+    isFlyingToSite = true;
+    const sphere = new BoundingSphere(positionOf(record), FOCUS_RADIUS_M);
+    camera.flyToBoundingSphere(sphere, { duration: 1.4, complete: arrive, cancel: arrive });
+  }
+
   function enable(viewer: GlobeViewer): void {
     disable();
     const { camera } = viewer;
@@ -126,8 +143,7 @@ export function createInstallationsLayer({
     lifetime.add(loads.stop);
     claimCameraSensitivity(camera, ID, 0.01);
     lifetime.add(() => releaseCameraSensitivity(camera, ID));
-    for (const event of [camera.moveEnd, camera.changed])
-      lifetime.add(listenToScene(event, ID, () => anchor || scheduleLoad()));
+    for (const event of [camera.moveEnd, camera.changed]) lifetime.add(listenToScene(event, ID, followCamera));
 
     for (const type of ['zlm:entity-selected', 'zlm:entity-selection-cleared']) {
       lifetime.listen(globalThis.window, type, () => followSelection(context.getSelectedEntityContext()));
@@ -251,7 +267,7 @@ export function createInstallationsLayer({
     focusById(id: string): boolean {
       const record = recordOf(id);
       if (!record || !selectRecord(id)) return false;
-      on?.viewer.camera.flyToBoundingSphere(new BoundingSphere(positionOf(record), FOCUS_RADIUS_M), { duration: 1.4 });
+      if (on) flyToSite(on.viewer, record);
       return true;
     },
   };

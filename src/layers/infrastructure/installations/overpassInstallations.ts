@@ -53,13 +53,15 @@ export function parseOverpassInstallations({ elements, retrievedAt }: Answer) {
     const klass = Object.hasOwn(MILITARY_TAG_CLASSES, tagged) ? MILITARY_TAG_CLASSES[tagged]! : landuse;
     const place = overpassElementPosition(element);
     if (!klass || !place || records.has(id)) continue;
+    const ownName = (tags.name || tags['name:en'])?.trim();
     records.set(id, {
       id,
       kind: 'installation',
       osmType: type,
       osmKey: `${type[0]}${element.id}`,
       class: klass,
-      name: (tags.name || tags['name:en'])?.trim() || INSTALLATION_CLASS_NAMES[klass]!,
+      name: ownName || INSTALLATION_CLASS_NAMES[klass]!,
+      hasOwnName: Boolean(ownName),
       latitude: place.lat,
       longitude: place.lon,
       footprint: v.is(Outline, geometry) ? geometry.map(({ lon, lat }): LonLat => [lon, lat]) : null,

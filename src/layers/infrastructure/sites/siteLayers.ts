@@ -87,7 +87,7 @@ export function createLocalGeoJsonLinesLayer(id: SiteLayerId, options: SiteLayer
     });
     stats.source = features.some((feature) => feature.properties?.osm_id) ? 'OpenStreetMap' : 'Local';
     features.forEach(addSite);
-    if (sites.size > 0) credits.showOsmCredit(viewer, id);
+    if (stats.source === 'OpenStreetMap') credits.showOsmCredit(viewer, id);
     getLodDiagnostics = showSites(viewer, lifetime, {
       layerId: id,
       labelGridPx,
