@@ -87,5 +87,6 @@ test('a failed entry follows the earlier aircraft again; the end of the mode end
   expect((await cockpit()).active).toBe(true);
   await page.evaluate(() => window.__zelmora!.styleManager.setContextMode('off'));
   expect(await pageState()).toMatchObject({ takesInput: true, follows: false, hudSwitchIn: 'pp-toggles' });
-  expect(await enabledLayers()).toEqual(['earthquakes']);
+  // Choosing an aircraft made its layer the user's own.
+  expect((await enabledLayers()).sort()).toEqual(['earthquakes', subject!.layerId]);
 });
