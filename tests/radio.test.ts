@@ -27,7 +27,8 @@ test('a click on a station plays it, the dial tunes by keys and pointer, and a d
   const status = () => page.locator('#radio-playback-state').textContent();
   const channel = () => page.locator('#radio-tuner-value').textContent();
 
-  await expect.poll(() => page.mouse.click(450, 310).then(status), PATIENCE).toMatch(/^Playing .*Perth/);
+  await expect.poll(() => page.mouse.click(450, 310).then(status), PATIENCE).toMatch(/^(Connecting|Playing)/);
+  await expect.poll(status, PATIENCE).toMatch(/^Playing .*Perth/);
   await expect.poll(() => journey.world.getRequests()['radio-browser'], PATIENCE).toBe(2);
 
   const dial = page.locator('#radio-tuner-slider');
