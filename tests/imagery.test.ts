@@ -60,11 +60,13 @@ test('a line leads to its photographs, which can be stepped through and enlarged
   await page.keyboard.press('Escape');
   expect(await page.locator('#street-level-panel #sl-viewer-expand:focus').count()).toBe(1);
   await turn('street-level', false);
+  await page.locator('[data-collapse-target=street-level-panel]').click();
 });
 
 test('a dragged box gets its days; one is swiped against the map, exported, and kept in the link', async () => {
   await lookDownOn(page, { ...PHOTO, heightM: 60_000 });
   await turn('recent-imagery', true);
+  await page.locator('[data-collapse-target=recent-imagery-panel]').click();
   await page.locator('[data-action-id=select-box]').click();
   await page.mouse.move(340, 200);
   await page.mouse.down();

@@ -12,12 +12,12 @@ const BLOCKS_PER_DRIVE = 4;
 export const PHOTOS_PER_DRIVE = 80;
 const NEWEST_MS = Date.UTC(2026, 5, 1);
 const YEAR_MS = 365 * 86_400_000;
+const net = streetNetAround({ lat: 0, lon: 0 });
 
 /** A drive's number tells where it starts and which way it runs; a photograph's number adds two digits. */
 export function photoAt(id: number) {
   const [drive, index] = [Math.floor(id / 100), id % 100];
   const [column, row, isEastward] = [Math.floor(drive / 2 / BLOCKS), Math.floor(drive / 2) % BLOCKS, drive % 2 === 1];
-  const net = streetNetAround({ lat: 0, lon: 0 });
   const spotOf = (step: number) => {
     const blocks = (step * BLOCKS_PER_DRIVE) / (PHOTOS_PER_DRIVE - 1);
     return net.spotAt(column - net.column + (isEastward ? blocks : 0), row - net.row + (isEastward ? 0 : blocks));

@@ -65,8 +65,11 @@ function drives(tile: TileId): Feature[] {
     xOfLongitude(lon) * 2 ** tile.z - tile.x,
     yOfLatitude(lat) * 2 ** tile.z - tile.y,
   ];
+  const steps = 2 ** (tile.z - 9);
   return drivesNear(tile).flatMap((drive): Feature[] => {
-    const photos = photosOf(drive).filter((_, index) => index % 4 === 0 || index === PHOTOS_PER_DRIVE - 1);
+    const photos = Array.from({ length: steps + 1 }, (_, step) =>
+      photoAt(drive * 100 + Math.round((step * (PHOTOS_PER_DRIVE - 1)) / steps)),
+    );
     // Lines reach a little over the edge.
     const path = photos
       .map(inTile)

@@ -52,6 +52,8 @@ export interface StreetLevelProviderContext {
 export interface CoverageStats {
   readonly count: number;
   readonly loading: boolean;
+  /** When coverage last arrived, in milliseconds since 1970. */
+  readonly lastUpdate?: number;
   readonly hint: string;
   readonly error: string | null;
   readonly keyRequired: boolean;

@@ -22,6 +22,7 @@ export function buildUIState(state: StreetState) {
     coverage: {
       count: active.reduce((sum, { count }) => sum + count, 0),
       loading: active.some(({ loading }) => loading),
+      lastUpdate: Math.max(0, ...active.map(({ lastUpdate = 0 }) => lastUpdate)) || null,
       hint: providers.length === 0 ? NO_PROVIDERS_TEXT : (active.find(({ hint }) => hint)?.hint ?? ''),
       error: active.find(({ error }) => error)?.error ?? null,
     },
@@ -33,9 +34,16 @@ export function buildUIState(state: StreetState) {
 }
 
 export function toLayerStats({ enabled, keyRequired, keyRejected, coverage }: StreetLevelUIState): LayerStats {
-  const { count, loading, hint, error } = coverage;
+  const { count, loading, lastUpdate, hint, error } = coverage;
   if (!keyRequired) {
-    return { count, loading, keyRequired, error, loadingLabel: loading ? 'loading coverage...' : enabled ? hint : '' };
+    return {
+      count,
+      loading,
+      lastUpdate,
+      keyRequired,
+      error,
+      loadingLabel: loading ? 'loading coverage...' : enabled ? hint : '',
+    };
   }
   const keyText = keyRejected ? 'KEY REJECTED' : 'KEY REQUIRED';
   return { count, loading, keyRequired, error: (keyRejected && error) || keyText, loadingLabel: keyText };

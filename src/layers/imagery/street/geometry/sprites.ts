@@ -1,6 +1,13 @@
 /** The marks of photographs. A wedge opens upwards, and is turned to where the camera looked. */
 
-import { type Billboard, BillboardCollection, Cartesian3, HeightReference, type Scene } from '@cesium/engine';
+import {
+  type Billboard,
+  BillboardCollection,
+  BlendOption,
+  Cartesian3,
+  HeightReference,
+  type Scene,
+} from '@cesium/engine';
 import { type LatLon, radians } from '../../../../../contract/geo.ts';
 import type { SpriteOrder } from '../../../../overlay/sprites/spriteOrder.ts';
 import { createHorizonCuller } from './horizonCuller.ts';
@@ -27,7 +34,10 @@ export type CompassSprites = ReturnType<typeof createCompassSprites>;
 
 /** Billboards on the ground whose top points north, drawn over everything but the Earth. */
 export function createCompassSprites(scene: Scene, order: SpriteOrder, key: string) {
-  const collection: BillboardCollection = scene.primitives.add(new BillboardCollection({ scene }));
+  // Among opaque sprites the first drawn would win, and the cones would cover the position marker.
+  const collection: BillboardCollection = scene.primitives.add(
+    new BillboardCollection({ scene, blendOption: BlendOption.TRANSLUCENT }),
+  );
   const culler = createHorizonCuller(scene, collection);
   order.registerSpriteCollection(key, collection);
   return {

@@ -11,6 +11,7 @@ import type { GroundCaster } from './groundCaster.ts';
 
 /** The screen is probed at the corners of so many cells each way. */
 const GRID = 5;
+const LOWEST_LAND_M = -500;
 
 export interface ViewOptions {
   /** Metres above the ellipsoid. */
@@ -49,7 +50,8 @@ export function groundHeightUnderCamera(viewer: GlobeViewer, caster: Pick<Ground
   const { globe } = viewer.scene;
   const { lon, lat } = cameraNadir(viewer);
   const drawnM = globe.show ? globe.getHeight(viewer.camera.positionCartographic) : undefined;
-  return drawnM ?? caster.groundAt(lon, lat) ?? 0;
+  // Until finer terrain has loaded, the drawn globe sags kilometres below any land.
+  return drawnM !== undefined && drawnM > LOWEST_LAND_M ? drawnM : (caster.groundAt(lon, lat) ?? 0);
 }
 
 /** The ground at these fractions of the canvas. */

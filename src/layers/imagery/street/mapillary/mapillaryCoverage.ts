@@ -46,6 +46,7 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
   let block: 'no key' | 'rejected' | 'rate limit' | null = null;
   let error: string | null = null;
   let hint = '';
+  let lastUpdate: number | undefined;
   let staleTimer: number | null = null;
   let retryTimer: number | null = null;
   let remeshedAt = Number.NEGATIVE_INFINITY;
@@ -86,6 +87,7 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
       ]);
       if (request.signal.aborted) return;
       tiles.set(key, new CoverageTile(stage, tile, bytes));
+      lastUpdate = Date.now();
       if (!block) error = null;
     } catch (failure) {
       if (request.signal.aborted) return;
@@ -162,6 +164,12 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
   }
 
   lifetime.add(onCameraSettled(viewer, CAMERA_DEBOUNCE_MS, refresh));
+  // The zoom depends on the height of the ground, which is only known once the terrain has loaded.
+  lifetime.add(
+    listenToScene(viewer.scene.globe.tileLoadProgressEvent, 'mapillary-coverage', (waiting: number) => {
+      if (waiting === 0 && !error) refresh();
+    }),
+  );
   lifetime.add(context.meshSampler.onSampled(onMeshSampled));
   lifetime.add(() => {
     dropUnless(() => false);
@@ -186,6 +194,7 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
       return {
         count: drawn.reduce((sum, { dotCount }) => sum + dotCount, sequenceIds.size),
         loading: pending.size > 0,
+        lastUpdate,
         hint,
         error,
         keyRequired: block === 'no key',
