@@ -26,29 +26,29 @@ export interface FeedProvenance {
 type DescribedLayer = Pick<LayerRow, 'id' | 'name' | 'source' | 'enabled' | 'stats'>;
 
 export function feedStateSnapshots(layers: readonly DescribedLayer[], now = Date.now()): FeedStateSnapshot[] {
-  return layers.map(({ id, name, enabled, stats, ...layer }) => {
-    const source = String(stats.source ?? layer.source ?? '').trim() || null;
-    const ageSec = stats.lastUpdate ? Math.max(0, Math.floor((now - stats.lastUpdate) / 1000)) : null;
-    return {
-      id,
-      name: name ?? id,
-      enabled,
-      feedState: enabled ? normalizeFeedState({ ...stats, source: source ?? undefined }) : 'off',
-      source,
-      count: stats.count,
-      lastUpdate: stats.lastUpdate,
-      ageSec,
-      ageLabel: ageSec === null ? null : formatAge(ageSec),
-      error: feedError(stats) || null,
-    };
-  });
+  return layers.map((layer) => buildFeedStateSnapshot(layer, { now }));
+}
+
+export function buildFeedStateSnapshot(layer: DescribedLayer, { now = Date.now() } = {}): FeedStateSnapshot {
+  const { id, name, enabled, stats } = layer;
+  const source = String(stats.source ?? layer.source ?? '').trim() || null;
+  const ageSec = stats.lastUpdate ? Math.max(0, Math.floor((now - stats.lastUpdate) / 1000)) : null;
+  return {
+    id,
+    name: name ?? id,
+    enabled,
+    feedState: enabled ? normalizeFeedState({ ...stats, source: source ?? undefined }) : 'off',
+    source,
+    count: stats.count,
+    lastUpdate: stats.lastUpdate,
+    ageSec,
+    ageLabel: ageSec === null ? null : formatAge(ageSec),
+    error: feedError(stats) || null,
+  };
 }
 
 export function summarizeFeedStates(layers: readonly FeedStateSnapshot[]): FeedProvenance {
-  const states = layers.map(({ feedState }) => feedState);
-  const worst = worstFeedState(states);
-  // A partial answer is no fault and doesn't rank, but its layer is not off either.
-  const overall = (worst ?? 'off') === 'off' && states.includes('partial') ? 'partial' : worst;
+  const overall = worstFeedState(layers.map(({ feedState }) => feedState));
   return { overall, layers, note: feedProvenanceNote(layers, overall) };
 }
 

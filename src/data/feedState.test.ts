@@ -21,5 +21,6 @@ test.each<[LayerStats | undefined, string]>([
 
 test('the worst state stands for all', () => {
   expect(worstFeedState(['nominal', 'stale', 'degraded', 'partial'])).toBe('degraded');
-  expect(worstFeedState(['partial'])).toBeNull();
+  expect(worstFeedState(['fallback', 'partial', 'off'])).toBe('partial');
+  expect(worstFeedState([])).toBeNull();
 });

@@ -14,15 +14,16 @@ export const FEED_STATE_LABELS: Readonly<Record<FeedState, string>> = Object.fre
   unavailable: 'UNAVAILABLE',
 });
 
-/** Worst first. A partial answer is no fault, so it doesn't rank. */
+/** Worst first. */
 export const FEED_STATE_SEVERITY: Readonly<Record<string, number>> = Object.freeze({
   unavailable: 0,
   loading: 1,
   degraded: 2,
   stale: 3,
-  fallback: 4,
-  nominal: 5,
-  off: 6,
+  partial: 4,
+  fallback: 5,
+  nominal: 6,
+  off: 7,
 });
 
 /** Statuses of a healthy layer that has nothing to show. */
