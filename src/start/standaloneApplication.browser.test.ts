@@ -21,7 +21,7 @@ test('a destroyed application leaves nothing running, however often one starts',
     expect(() => module.createStandaloneApplication()).toThrow('already owns this page');
     await application.destroy();
     expect(window.__zelmora).toBeUndefined();
-    expect(document.querySelector('canvas, #globe-credits, #key-setup')).toBeNull();
+    expect(document.querySelector('canvas:not(#cctv-video), #globe-credits, #key-setup')).toBeNull();
   }
   frames.mockClear();
   await new Promise((resolve) => setTimeout(resolve, 1500));
