@@ -1,6 +1,7 @@
 /** What the tools know of the layers whose things can be followed. */
 
 import type { DataLayer } from '../../data/dataLayer.ts';
+import { type FeedStateSnapshot, feedStateSnapshots } from '../../data/feedProvenance.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import { textOf } from './args.ts';
 
@@ -28,4 +29,15 @@ export function findInLayer(dataManager: DataManager, layerId: string, query: st
 export function entityDisplayLabel(record: LayerRecord | undefined, fallback: string): string {
   const names = ['callsign', 'registration', 'name', 'icao24', 'mmsi', 'noradId'].map((key) => textOf(record?.[key]));
   return names.find(Boolean) ?? fallback;
+}
+
+export function feedOf(dataManager: DataManager, layerId: string): FeedStateSnapshot | undefined {
+  return feedStateSnapshots(dataManager.getAll().filter(({ id }) => id === layerId))[0];
+}
+
+/** A sentence for a layer that is on while its feed is down, so that "nothing there" is not said of it. */
+export function feedOutage(dataManager: DataManager, layerId: string): string | undefined {
+  const feed = feedOf(dataManager, layerId);
+  if (feed?.feedState !== 'unavailable') return undefined;
+  return `${feed.name} is enabled, but ${feed.source ?? 'its feed'} is unavailable`;
 }

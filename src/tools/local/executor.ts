@@ -2,6 +2,8 @@ import { LOCAL_TOOL_NAMES, type LocalToolName } from '../../../contract/localToo
 import { initCameraVerbs } from '../../overlay/camera/cameraMotion.ts';
 import { pickScreenCenter } from '../../places/view/screenPicks.ts';
 import { installViewTargetPrewarm } from '../../places/view/viewTarget.ts';
+import { applySpeechBuilder } from '../speech/speechBuilders.ts';
+import { createAnalyst } from './analyst.ts';
 import { attempt } from './args.ts';
 import type { DeixisContext } from './deixis/deixisContext.ts';
 import { resolveDeixis } from './deixis/resolveDeixis.ts';
@@ -13,10 +15,11 @@ export interface ExecutorOptions extends ToolPage {
   readonly deixis?: DeixisContext;
 }
 
-/** Runs the local tools: resolves what a call refers to, calls its handler, and records the numbered items. */
+/** Runs the local tools: resolves what a call refers to, calls its handler, adds the spoken line, and records the numbered items. */
 export function createVoiceToolExecutor({ deixis = {}, ...page }: ExecutorOptions): ToolRunner {
   let conversation = 0;
   let isDisposed = false;
+  const analyst = createAnalyst(page);
   installViewTargetPrewarm(page.viewer);
   initCameraVerbs(page.viewer, pickScreenCenter);
 
@@ -32,10 +35,11 @@ export function createVoiceToolExecutor({ deixis = {}, ...page }: ExecutorOption
       imageFrame: deixis.imageFrame?.(),
       cameraKey: deixis.cameraKey?.(),
     });
-    if (error) return { ok: false, action: tool, error };
+    if (error) return applySpeechBuilder(tool, { ok: false, action: tool, error }, args);
 
     const since = deixis.referents?.generation();
-    const result = { ...(await handler(args, context)), action: tool, ...(used && { resolvedFrom: used }) };
+    const answer = { ...(await handler(args, context)), action: tool, ...(used && { resolvedFrom: used }) };
+    const result = applySpeechBuilder(tool, answer, args);
     if (context.isCurrent()) {
       deixis.referents?.recordResult(tool, result, { since });
       if (used?.source === 'pointer') deixis.onPointerUsed?.();
@@ -47,6 +51,7 @@ export function createVoiceToolExecutor({ deixis = {}, ...page }: ExecutorOption
     const began = conversation;
     return {
       ...page,
+      analyst,
       signal,
       isCurrent: () => conversation === began && !signal?.aborted && (isCurrent?.() ?? true),
       progress: (step, label = '') => attempt(() => progress?.({ step, label })),
@@ -55,6 +60,7 @@ export function createVoiceToolExecutor({ deixis = {}, ...page }: ExecutorOption
 
   function resetConversation(): void {
     conversation++;
+    analyst.reset();
   }
 
   function dispose(): void {

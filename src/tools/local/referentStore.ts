@@ -1,3 +1,4 @@
+import { buildResultCard } from '../speech/speechBuilders.ts';
 import { isRecord, numberOf, textOf } from './args.ts';
 
 export const MAX_REFERENTS = 5;
@@ -13,28 +14,14 @@ export interface Referent {
   readonly lon?: number;
 }
 
-/** Gives the card that the user sees for a result. With `resultSet`, an empty list is an answer too. */
-export type CardBuilder = (
-  toolName: string,
-  result: never,
-) => { readonly referents?: unknown; readonly resultSet?: boolean } | null | undefined;
-
-export interface ReferentStoreOptions {
-  readonly max?: number;
-  /** By default the result's own `referents` count. */
-  readonly buildCard?: CardBuilder;
-}
-
 /** Keeps the numbered items of the last result, so that a later command can say "the second one". */
 export class ReferentStore {
   readonly #max: number;
-  readonly #buildCard: CardBuilder;
   #list: Referent[] = [];
   #generation = 0;
 
-  constructor({ max = MAX_REFERENTS, buildCard = (_tool, result) => result }: ReferentStoreOptions = {}) {
+  constructor({ max = MAX_REFERENTS }: { max?: number } = {}) {
     this.#max = max;
-    this.#buildCard = buildCard;
   }
 
   generation(): number {
@@ -44,10 +31,10 @@ export class ReferentStore {
   /** True when the list was replaced by one that is not empty. `since` is the generation at which the call began. */
   recordResult(toolName: string, result: unknown, { since = this.#generation }: { since?: number } = {}): boolean {
     if (since !== this.#generation || !isRecord(result) || result.ok === false) return false;
-    const card = this.#buildCard(toolName, result as never);
-    const hasReferents = Array.isArray(card?.referents) && card.referents.length > 0;
-    if (!hasReferents && !card?.resultSet) return false;
-    this.#list = normalizeReferents(card?.referents, this.#max);
+    const card = buildResultCard(toolName, result);
+    // A query that found nothing is a list too: its numbers must not reach the list before it.
+    if (!card || (card.referents.length === 0 && !card.resultSet)) return false;
+    this.#list = normalizeReferents(card.referents, this.#max);
     return this.#list.length > 0;
   }
 

@@ -90,7 +90,9 @@ export class Controls {
     if (!stack.available) {
       return {
         ok: false,
-        error: `${stack.label} requires a Cesium ion token`,
+        error: stack.requiresIon
+          ? `${stack.label} requires a Cesium ion token`
+          : (stack.unavailableReason ?? `${stack.label} is unavailable`),
         activeStack: controller.getActiveId(),
       };
     }

@@ -1,0 +1,78 @@
+import { Cartesian3 } from '@cesium/engine';
+import { adjustOrbitRange, interruptCameraMotion } from '../../../overlay/camera/cameraMotion.ts';
+import { flyRoute } from '../../../overlay/camera/flyRoute.ts';
+import { moveCamera } from '../../../overlay/camera/moveCamera.ts';
+import { pickScreenCenter } from '../../../places/view/screenPicks.ts';
+import { wordOf } from '../args.ts';
+import { refusal, type ToolHandler } from '../toolContext.ts';
+import { NAVIGATION_REFUSED, runCameraNavigation } from './navigation.ts';
+import { stopAllTracking } from './tracking.ts';
+
+const ORBIT_ZOOM_FACTORS = new Map(Object.entries({ little: 1.25, medium: 1.6, lot: 2.4 }));
+/** Of the distance to the middle of the screen. */
+const ZOOM_STEP_FRACTIONS = new Map(Object.entries({ little: 0.25, medium: 0.55, lot: 1 }));
+const MIN_STEP_M = { in: 20, out: 50 };
+const MIN_TARGET_DISTANCE_M = 25;
+const MIN_MOVEMENT_M = 0.5;
+
+export const adjustCameraZoom: ToolHandler = (args, { viewer, styleManager }) => {
+  const direction = wordOf(args.direction);
+  if (direction !== 'in' && direction !== 'out') throw new Error('adjust_camera_zoom direction must be "in" or "out"');
+
+  const orbitAmount = wordOf(args.amount) || 'medium';
+  const factor = ORBIT_ZOOM_FACTORS.get(orbitAmount) ?? 1.6;
+  if (adjustOrbitRange(direction === 'out' ? factor : 1 / factor)) {
+    return { ok: true, direction, amount: orbitAmount, orbitRadiusAdjusted: true };
+  }
+
+  const amount = wordOf(args.amount) || 'little';
+  const fraction = ZOOM_STEP_FRACTIONS.get(amount);
+  if (!fraction) throw new Error(`Unknown zoom amount: ${amount}`);
+  // The cockpit would put the camera back in its next frame.
+  if (styleManager.cockpitView.active) return refusal(NAVIGATION_REFUSED, { direction, amount });
+
+  const { camera, scene } = viewer;
+  const before = camera.positionWC.clone();
+  const beforeHeightM = camera.positionCartographic.height;
+  const target = pickScreenCenter(viewer);
+  const distanceM = target ? Cartesian3.distance(before, target) : Math.max(100, beforeHeightM);
+  const stepM = Math.max(MIN_STEP_M[direction], distanceM * fraction);
+  camera.cancelFlight();
+  if (direction === 'out') camera.moveBackward(stepM);
+  else if (distanceM > MIN_TARGET_DISTANCE_M) camera.moveForward(Math.min(stepM, distanceM - MIN_TARGET_DISTANCE_M));
+  else return refusal('Camera is already at the minimum target distance', { direction, amount });
+  scene.requestRender();
+
+  const movedM = Cartesian3.distance(before, camera.positionWC);
+  const ok = movedM >= MIN_MOVEMENT_M;
+  return {
+    ok,
+    direction,
+    amount,
+    movementRequestedM: Math.round(stepM),
+    movementActualM: Math.round(movedM),
+    beforeHeightM: Math.round(beforeHeightM),
+    afterHeightM: Math.round(camera.positionCartographic.height),
+    error: ok ? null : 'Cesium camera position did not change',
+  };
+};
+
+export const zoomToGlobe: ToolHandler = async (_args, context) => {
+  interruptCameraMotion('nav:zoom_to_globe');
+  if (context.viewer.trackedEntity) stopAllTracking(context);
+  return { ...(await context.styleManager.resetToGlobeView()) };
+};
+
+export const handleMoveCamera: ToolHandler = (args, context) =>
+  moveCamera(args, (start, options) => runCameraNavigation(context, 'camera', start, options));
+
+export const handleFlyRoute: ToolHandler = (args, context) => {
+  const { annotations, floorServices } = context;
+  return flyRoute(
+    annotations?.list() ?? [],
+    args,
+    floorServices.cachedGroundFloor,
+    (start, options) => runCameraNavigation(context, 'route', start, options),
+    floorServices.warmGroundFloor,
+  );
+};

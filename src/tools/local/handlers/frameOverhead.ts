@@ -1,0 +1,69 @@
+import { BoundingSphere, Cartesian3, HeadingPitchRange } from '@cesium/engine';
+import { radians } from '../../../../contract/geo.ts';
+import type { DataLayer } from '../../../data/dataLayer.ts';
+import { pickScreenCenter } from '../../../places/view/screenPicks.ts';
+import { resolveLayerId } from '../aliases.ts';
+import { clampedOf, wordOf } from '../args.ts';
+import { feedOutage, layerOf } from '../contacts.ts';
+import { refusal, type ToolHandler } from '../toolContext.ts';
+import { runCameraNavigation } from './navigation.ts';
+
+const DEFAULT_RADIUS_KM: Readonly<Record<string, number>> = { satellites: 3_000, 'ais-live-vessels': 120 };
+const OTHER_RADIUS_KM = 150;
+const MAX_FRAMED = 80;
+const MAX_REPORTED = 5;
+const MIN_SPHERE_M = 8_000;
+const SPHERE_MARGIN = 1.25;
+const RANGE_PER_RADIUS = 2.4;
+
+interface Contact extends Partial<Record<'id' | 'icao24' | 'mmsi' | 'label' | 'callsign' | 'name', string | number>> {
+  readonly position: Cartesian3;
+}
+
+export const handleFrameOverhead: ToolHandler = (args, context) => {
+  const { viewer, dataManager, styleManager } = context;
+  const target = wordOf(args.target) || 'flights';
+  const layerId = resolveLayerId(target)!;
+  const layer = layerOf(dataManager, layerId);
+  if (!layer) return refusal(`Unknown target layer: ${args.target}`);
+  if (!dataManager.isEnabled(layerId)) return refusal(`The ${layerId} layer is not enabled`, { layerId });
+
+  const reachKm = clampedOf(args.radiusKm, 10, 20_000) ?? DEFAULT_RADIUS_KM[layerId] ?? OTHER_RADIUS_KM;
+  const radiusKm = Math.round(reachKm);
+  const contacts = nearestContacts(layer, pickScreenCenter(viewer) ?? viewer.camera.positionWC, reachKm * 1000);
+  if (contacts.length === 0) {
+    const outage = feedOutage(dataManager, layerId);
+    if (outage) return refusal(outage, { layerId });
+    return refusal(`No ${target} within ${radiusKm} km of the current view`, { layerId, radiusKm, count: 0 });
+  }
+
+  const sphere = BoundingSphere.fromPoints(contacts.map(({ position }) => position));
+  sphere.radius = Math.max(sphere.radius * SPHERE_MARGIN, MIN_SPHERE_M);
+  const pitch = radians(layerId === 'satellites' ? -35 : -62);
+  return runCameraNavigation(context, 'frame', () => {
+    const offset = new HeadingPitchRange(viewer.camera.heading, pitch, sphere.radius * RANGE_PER_RADIUS);
+    viewer.camera.flyToBoundingSphere(sphere, { offset, duration: 2 });
+    const detectionEnabled =
+      styleManager.getDetectionState().detectionMode !== 'OFF' || styleManager.setDetection({ mode: 'dense' }).ok;
+    const nearest = contacts.slice(0, MAX_REPORTED).map(describeContact);
+    return { ok: true, layerId, radiusKm, count: contacts.length, detectionEnabled, nearest };
+  });
+};
+
+function nearestContacts(layer: DataLayer, centre: Cartesian3, radiusM: number): readonly Contact[] {
+  if (layer.getNearby) return layer.getNearby(centre, radiusM, MAX_FRAMED);
+  return (layer.getAllPositions?.(800) ?? [])
+    .map((contact) => ({ ...contact, distanceM: Cartesian3.distance(centre, contact.position) }))
+    .filter(({ distanceM }) => distanceM <= radiusM)
+    .sort((a, b) => a.distanceM - b.distanceM)
+    .slice(0, MAX_FRAMED);
+}
+
+function describeContact({ id, icao24, mmsi, label, callsign, name }: Contact) {
+  return {
+    id: id ?? icao24 ?? mmsi ?? null,
+    ...(icao24 && { icao24: String(icao24) }),
+    ...(mmsi && { mmsi: String(mmsi) }),
+    label: label || callsign || name || null,
+  };
+}

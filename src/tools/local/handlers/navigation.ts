@@ -1,0 +1,15 @@
+import type { ReleaseOptions } from '../../../data/links/navigationCoordinator.ts';
+import type { VoiceToolResult } from '../toolCall.ts';
+import { refusal, type ToolPage } from '../toolContext.ts';
+
+export const NAVIGATION_REFUSED = 'Camera navigation is unavailable in the current view';
+
+/** Frees the camera and moves it, unless the cockpit holds it. The noun names the target in the user's notice. */
+export function runCameraNavigation(
+  { styleManager }: ToolPage,
+  noun: string,
+  navigate: () => VoiceToolResult,
+  options?: ReleaseOptions,
+): VoiceToolResult {
+  return styleManager.runImmediateNavigation(noun, navigate, options) || refusal(NAVIGATION_REFUSED);
+}
