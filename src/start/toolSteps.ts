@@ -1,3 +1,4 @@
+import { agent } from './steps/agent.ts';
 import { annotations } from './steps/annotations.ts';
 import { cockpitClouds } from './steps/cockpitClouds.ts';
 import { recentImagery } from './steps/recentImagery.ts';
@@ -9,6 +10,7 @@ import type { ToolStep } from './toolStep.ts';
 export const TOOL_STEPS: readonly ToolStep[] = [
   scenes,
   annotations,
+  agent,
   cockpitClouds,
   recentImagery,
 ];

@@ -11,7 +11,6 @@ import {
   releaseContinuousRender,
 } from '../app/renderGovernor.ts';
 import { normalizeView, parseHashAnnotations } from '../data/links/viewLinks.ts';
-import { createViewRunner } from '../data/links/viewRunner.ts';
 import type { DataManager } from '../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import { initFirstRunLauncher } from '../ui/firstRun/firstRunLauncher.ts';
@@ -85,13 +84,7 @@ export function setUpTools(input: ToolsStageInput): PageTools {
       normalizeView,
       parseHashAnnotations,
       embedOrigins: clientEnvironment().embedOrigins,
-      run: createViewRunner({
-        annotations: tools.annotations,
-        dataManager,
-        mapStackController,
-        releaseCamera: () => styleManager.releaseFollowCamera(),
-        setStyle: (style) => styleManager.setStyle(style, { userInitiated: true }),
-      }),
+      run: tools.voiceCommands.runner,
     }),
   );
   return tools;

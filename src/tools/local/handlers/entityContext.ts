@@ -44,7 +44,8 @@ async function entityContextAtTarget(target: ToolArgs, args: ToolArgs, page: Too
 }
 
 function sceneAround(place: Cartographic | null, { viewer, styleManager, dataManager, placeSearch }: ToolPage) {
-  return buildSceneContext(viewer, styleManager, dataManager, place, placeSearch);
+  const activeStyle = styleManager.getVisualState().style;
+  return buildSceneContext(viewer, { activeStyle }, dataManager, place, placeSearch);
 }
 
 function scan(target: Cartographic | null, args: ToolArgs, page: ToolPage) {

@@ -13,7 +13,7 @@ export const getCurrentViewState: ToolHandler = (_args, context) => {
   return {
     ok: true,
     camera: { latitude: degrees(latitude), longitude: degrees(longitude), heightM: height },
-    style: styleManager.activeStyle,
+    style: styleManager.getVisualState().style,
     context: { ...toVoiceContextState(styleManager.getContextModeState()), ...contactsWindowField(context) },
     cockpit: styleManager.getCockpitState(),
     controls: styleManager.getControlState(),
