@@ -35,11 +35,11 @@ export function createVoiceToolExecutor({ deixis = {}, ...page }: ExecutorOption
       imageFrame: deixis.imageFrame?.(),
       cameraKey: deixis.cameraKey?.(),
     });
-    if (error) return applySpeechBuilder(tool, { ok: false, action: tool, error }, args);
+    if (error) return applySpeechBuilder<VoiceToolResult>(tool, { ok: false, action: tool, error }, args);
 
     const since = deixis.referents?.generation();
     const answer = { ...(await handler(args, context)), action: tool, ...(used && { resolvedFrom: used }) };
-    const result = applySpeechBuilder(tool, answer, args);
+    const result = applySpeechBuilder<VoiceToolResult>(tool, answer, args);
     if (context.isCurrent()) {
       deixis.referents?.recordResult(tool, result, { since });
       if (used?.source === 'pointer') deixis.onPointerUsed?.();
