@@ -2,7 +2,7 @@
 
 import { CITY_POIS } from '../../../contract/cityPresets.ts';
 import { PANEL_IDS, VISUAL_STYLE_IDS } from '../../../contract/localTools/vocabulary.ts';
-import { LAYER_NAME_ALIASES } from '../agentLayers/agentLayerCatalog.ts';
+import { LAYER_NAME_ALIASES } from '../../../contract/tools/agentLayers.ts';
 import { textOf, wordOf } from './args.ts';
 
 const PANEL_ALIASES = aliasTable({

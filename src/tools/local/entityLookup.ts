@@ -30,7 +30,9 @@ export function findEntityPosition(dataManager: DataManager, target: ToolArgs): 
 
   // The item may come from a query that read every record, so none is left out here.
   const rows = attempt(() => layerOf(dataManager, layerId)?.getAnalystRecords?.(2 ** 31)) ?? [];
-  const matches = (rows as LayerRecord[]).filter((row) => textOf(row.icao24 ?? row.mmsi ?? row.noradId ?? row.id) === id);
+  const matches = (rows as LayerRecord[]).filter(
+    (row) => textOf(row.icao24 ?? row.mmsi ?? row.noradId ?? row.id) === id,
+  );
   // Bike stations of different cities share ids, and the other city's may be the one that is loaded now.
   const match =
     matches.length === 1 && layerId !== 'bikeshare'

@@ -1,12 +1,11 @@
 import { Cartesian3 } from '@cesium/engine';
 import { expect, test, vi } from 'vitest';
-import * as schemaLayers from '../../../contract/localTools/layerIds.ts';
 import type { DataLayer } from '../../data/dataLayer.ts';
 import { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import * as catalogLayers from '../agentLayers/agentLayerCatalog.ts';
+import type { ToolCatalog } from '../runtime/toolCatalog.ts';
 import { createVoiceToolExecutor, type ExecutorOptions } from './executor.ts';
-import { createToolRunner, type QueryCatalog } from './toolRunner.ts';
+import { createToolRunner } from './toolRunner.ts';
 
 // These need a drawn globe; `tests/localTools.test.ts` runs over the real one.
 vi.mock('../../places/view/viewTarget.ts');
@@ -22,10 +21,6 @@ function setUp(layers: (DataLayer & Record<string, unknown>)[], page: object = {
   const run = createVoiceToolExecutor({ viewer, dataManager, styleManager, ...page } as unknown as ExecutorOptions);
   return { run, dataManager };
 }
-
-test('the schemas offer the layers of the catalog', () => {
-  for (const [name, ids] of Object.entries(schemaLayers)) expect(catalogLayers).toHaveProperty(name, ids);
-});
 
 test('a newer layer request ends the older one, and so does the end of the voice', async () => {
   const { run } = setUp([{ id: 'cctv', name: 'Cameras' }]);
@@ -46,7 +41,10 @@ test('a layer that would not switch on is a failure', async () => {
     ok: false,
     error: 'Could not enable the requested layer',
   });
-  expect(await run('control_cctv', { action: 'enable' })).toMatchObject({ ok: false, error: 'CCTV could not be enabled' });
+  expect(await run('control_cctv', { action: 'enable' })).toMatchObject({
+    ok: false,
+    error: 'CCTV could not be enabled',
+  });
 });
 
 test('a feed that is down is not reported as an empty sky', async () => {
@@ -69,7 +67,10 @@ test('"fire" means a ship when the call names the ships', async () => {
   const ship = { mmsi: '1', name: 'FIRE FIGHTER II', latitude: 40, longitude: -74 };
   const { run, dataManager } = setUp([{ id: 'ais-live-vessels', findByQuery: () => ship, selectById: () => true }]);
   await dataManager.setEnabled('ais-live-vessels', true);
-  expect(await run('track_entity', { query: 'fire fighter', layerId: 'ships' })).toMatchObject({ ok: true, kind: 'vessel' });
+  expect(await run('track_entity', { query: 'fire fighter', layerId: 'ships' })).toMatchObject({
+    ok: true,
+    kind: 'vessel',
+  });
   expect(await run('track_entity', { query: 'fire' })).toMatchObject({ error: 'The FIRMS fires layer is not enabled' });
 });
 
@@ -85,10 +86,16 @@ test('a radio request whose conversation ends during the place search switches n
 
 test('the runner keeps local names local, and passes on no images', async () => {
   const call = vi.fn(async () => ({ summary: 'Two', data: {}, images: [{}, {}] }));
-  const catalog = { get: (name: string) => name !== 'toString', call } as unknown as QueryCatalog;
+  const catalog = { get: (name: string) => name !== 'toString', call } as unknown as ToolCatalog;
   const run = createToolRunner(setUp([]).run, async () => catalog);
   expect(await run('next_satellite_pass', { target: 'ISS' })).toMatchObject({ status: 'not-found' });
   await expect(run('toString')).rejects.toThrow('Unknown ZLM tool: toString');
   expect(call).not.toHaveBeenCalled();
-  expect(await run('find_aircraft')).toEqual({ ok: true, tool: 'find_aircraft', summary: 'Two', data: {}, images_omitted: 2 });
+  expect(await run('find_aircraft')).toEqual({
+    ok: true,
+    tool: 'find_aircraft',
+    summary: 'Two',
+    data: {},
+    images_omitted: 2,
+  });
 });

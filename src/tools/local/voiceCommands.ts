@@ -1,3 +1,4 @@
+import type { ToolCatalog } from '../runtime/toolCatalog.ts';
 import { cameraKey } from './deixis/cameraKey.ts';
 import type { RetainedImageFrame } from './deixis/deixisContext.ts';
 import { createPointerPick } from './deixis/pointerPick.ts';
@@ -5,7 +6,7 @@ import { createPointerTracker, type PointerTracker } from './deixis/pointerTrack
 import { createVoiceToolExecutor, type ExecutorOptions } from './executor.ts';
 import { ReferentStore } from './referentStore.ts';
 import type { ToolRunner } from './toolCall.ts';
-import { createToolRunner, type QueryCatalog } from './toolRunner.ts';
+import { createToolRunner } from './toolRunner.ts';
 
 /** What the voice is mounted on. */
 export interface VoiceTools {
@@ -26,7 +27,7 @@ export interface VoiceCommandsOptions<Handle> extends Omit<ExecutorOptions, 'dei
   /** Aborts when the page is taken down. */
   readonly signal: AbortSignal;
   /** Loads the query tools. */
-  readonly toolCatalog?: () => Promise<QueryCatalog>;
+  readonly toolCatalog?: () => Promise<ToolCatalog>;
   /** Builds the voice over the tools; what it returns is the result. */
   readonly mount: (tools: VoiceTools) => Handle;
 }

@@ -62,13 +62,20 @@ describe('the pointer', () => {
   });
 
   test('is told to the model and the card without control characters', () => {
-    expect(pointerContextMessage(pointingAt(50))).toMatchObject({ target: { label: 'NORD STERN' }, ground: { lat: 54 } });
+    expect(pointerContextMessage(pointingAt(50))).toMatchObject({
+      target: { label: 'NORD STERN' },
+      ground: { lat: 54 },
+    });
     expect(pointerReferentChip(pointingAt(250))).toEqual({ kind: 'here', label: '30.12, -97.50' });
   });
 });
 
 describe('resolveDeixis', () => {
-  const referents = listOf({ icao24: 'abc', callsign: 'UAL1', layerId: 'flights', lat: 1, lon: 2 }, {}, { label: 'Oslo' });
+  const referents = listOf(
+    { icao24: 'abc', callsign: 'UAL1', layerId: 'flights', lat: 1, lon: 2 },
+    {},
+    { label: 'Oslo' },
+  );
   const here = { latitude: 30.12346, longitude: -97.5 };
 
   // biome-ignore format: a table

@@ -33,7 +33,7 @@ export const handleAnnotateMap: ToolHandler = async (args, { annotations, progre
   if (pending) progress('outline', textOf(pending.label || specs[results.indexOf(pending)]?.target));
   const failedLabels = results.flatMap((item) => {
     if (item.ok) return [];
-    return item.failedTargets?.length ? item.failedTargets : (item.target || item.label || 'an unnamed place');
+    return item.failedTargets?.length ? item.failedTargets : item.target || item.label || 'an unnamed place';
   });
   return {
     ok: drawn > 0,

@@ -69,7 +69,10 @@ export const handleControlCctv: ToolHandler = async (args, context) => {
   }
 };
 
-function cctvFocusOutcome(result: CctvFocusResult | null, { cameraSelected }: { cameraSelected: boolean }): VoiceToolResult {
+function cctvFocusOutcome(
+  result: CctvFocusResult | null,
+  { cameraSelected }: { cameraSelected: boolean },
+): VoiceToolResult {
   switch (result) {
     case CCTV_FOCUS_RESULT.FOCUSED:
       return { ok: true, error: null };

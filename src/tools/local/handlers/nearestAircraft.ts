@@ -50,7 +50,8 @@ export const selectNearestAircraft: ToolHandler = async (args, context) => {
   if (!nearest || !isCurrent()) {
     const fallback = state === 'fallback' ? ` on the ${source ?? 'fallback'} feed` : '';
     let error = `${layer.label} is enabled${fallback}, but no airborne aircraft is loaded in the ${place} view yet`;
-    if (state === 'unavailable') error = `${layer.label} is enabled, but ${source ?? 'its aircraft feed'} is unavailable`;
+    if (state === 'unavailable')
+      error = `${layer.label} is enabled, but ${source ?? 'its aircraft feed'} is unavailable`;
     if (!isCurrent()) error = 'Nearest-aircraft selection was cancelled';
     return stopAt('nearest', error, { location, layer, feed, count: 0 });
   }

@@ -61,7 +61,8 @@ function findFault(args: ToolArgs): VoiceToolResult | undefined {
     return refusal('Radio country must be a recognized code or country name (80 characters maximum)');
   }
   const { provided, point } = readCoordinatePair(args);
-  if (provided && !point) return refusal('Radio coordinates require a complete numeric latitude/longitude pair in range');
+  if (provided && !point)
+    return refusal('Radio coordinates require a complete numeric latitude/longitude pair in range');
   return undefined;
 }
 

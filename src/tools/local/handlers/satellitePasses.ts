@@ -31,7 +31,13 @@ export const handleNextSatellitePass: ToolHandler = (args, context) => {
   const visibleOnly = args.visibleOnly === true;
   const observer = observerOf(args, context);
   const prediction = layer.getNextSatellitePass(noradId, { ...observer, requireVisible: visibleOnly });
-  const answer = { ...passAnswer(name || String(noradId), observer, prediction), noradId, name, visibleOnly, horizonHours: 24 };
+  const answer = {
+    ...passAnswer(name || String(noradId), observer, prediction),
+    noradId,
+    name,
+    visibleOnly,
+    horizonHours: 24,
+  };
   if (answer.ok || !visibleOnly) return answer;
   return { ...answer, error: `${answer.error} Search required estimated illumination under a dark sky.` };
 };

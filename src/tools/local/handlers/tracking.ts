@@ -41,8 +41,11 @@ export function handleTrackEntity(args: ToolArgs, context: ToolContext): VoiceTo
 
   const skipped = rows.filter((row) => !searched.includes(row)).map(({ layerId }) => layerId);
   const outages = searched.flatMap(({ layerId }) => feedOutage(dataManager, layerId) ?? []);
-  const finding = outages.length > 0 ? `Could not look for "${query}": ${outages.join('; ')}` : `Nothing matched "${query}"`;
-  return refusal(skipped.length > 0 ? `${finding} (disabled layers skipped: ${skipped.join(', ')})` : finding, { query });
+  const finding =
+    outages.length > 0 ? `Could not look for "${query}": ${outages.join('; ')}` : `Nothing matched "${query}"`;
+  return refusal(skipped.length > 0 ? `${finding} (disabled layers skipped: ${skipped.join(', ')})` : finding, {
+    query,
+  });
 }
 
 function follow({ layerId, kind }: TrackableLayer, match: LayerRecord, query: string, page: ToolPage): VoiceToolResult {
