@@ -46,6 +46,13 @@ export function bearingDeg(lat1: number, lon1: number, lat2: number, lon2: numbe
   return (degrees(initialBearingRad(lat1, lon1, lat2, lon2)) + 360) % 360;
 }
 
+const COMPASS_16 = ['N', 'NNE', 'NE', 'ENE', 'E', 'ESE', 'SE', 'SSE', 'S', 'SSW', 'SW', 'WSW', 'W', 'WNW', 'NW', 'NNW'];
+
+/** The nearest of the 16 points of the compass. */
+export function compassName(bearing: number): string {
+  return COMPASS_16[Math.round(((bearing % 360) + 360) / 22.5) % 16]!;
+}
+
 /** Where one arrives on the great circle that leaves a place on this bearing. */
 export function destinationOf(lat: number, lon: number, bearing: number, distanceM: number): LatLon {
   const [from, course, way] = [radians(lat), radians(bearing), distanceM / EARTH_RADIUS_M];

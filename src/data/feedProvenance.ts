@@ -1,3 +1,4 @@
+import type { LayerStats } from './dataLayer.ts';
 import { type FeedState, feedError, normalizeFeedState, worstFeedState } from './feedState.ts';
 import type { LayerRow } from './manager/managerEvents.ts';
 
@@ -23,14 +24,15 @@ export interface FeedProvenance {
   readonly note: string;
 }
 
-type DescribedLayer = Pick<LayerRow, 'id' | 'name' | 'source' | 'enabled' | 'stats'>;
+type DescribedLayer = Pick<LayerRow, 'id' | 'enabled'> &
+  Partial<Pick<LayerRow, 'name' | 'source'>> & { readonly stats?: LayerStats };
 
 export function feedStateSnapshots(layers: readonly DescribedLayer[], now = Date.now()): FeedStateSnapshot[] {
   return layers.map((layer) => buildFeedStateSnapshot(layer, { now }));
 }
 
 export function buildFeedStateSnapshot(layer: DescribedLayer, { now = Date.now() } = {}): FeedStateSnapshot {
-  const { id, name, enabled, stats } = layer;
+  const { id, name, enabled, stats = {} } = layer;
   const source = String(stats.source ?? layer.source ?? '').trim() || null;
   const ageSec = stats.lastUpdate ? Math.max(0, Math.floor((now - stats.lastUpdate) / 1000)) : null;
   return {
@@ -39,8 +41,8 @@ export function buildFeedStateSnapshot(layer: DescribedLayer, { now = Date.now()
     enabled,
     feedState: enabled ? normalizeFeedState({ ...stats, source: source ?? undefined }) : 'off',
     source,
-    count: stats.count,
-    lastUpdate: stats.lastUpdate,
+    count: stats.count ?? 0,
+    lastUpdate: stats.lastUpdate ?? null,
     ageSec,
     ageLabel: ageSec === null ? null : formatAge(ageSec),
     error: feedError(stats) || null,

@@ -62,6 +62,14 @@ export async function fetchAndRead<Result>(
   }
 }
 
+/** A reader for `fetchAndRead`. The content type comes in lower case, without its parameters. */
+export async function readImage(response: Response) {
+  return {
+    contentType: (response.headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase(),
+    bytes: new Uint8Array(await response.arrayBuffer()),
+  };
+}
+
 /** A list in which a bad row costs only itself. */
 export function goodRows<Row extends v.GenericSchema>(row: Row) {
   return v.pipe(

@@ -1,6 +1,7 @@
 /** A bundle is one JSON file: a project, and a verified copy of every pack file that it declares. */
 
 import { raceWithAbort } from '../../lib/abort.ts';
+import { bytesToBase64 } from '../../lib/base64.ts';
 import {
   checkJsonTree,
   exceedsBytes,
@@ -25,7 +26,6 @@ export const BUNDLE_MEDIA_TYPES: readonly unknown[] = [...GEOJSON_TYPES, 'image/
 export const SCENE_BUNDLE_LIMITS = Object.freeze({ bytes: 52_428_800, assets: 64, base64Length: 11_184_812 });
 const FORMAT = 'zlm-scene-bundle';
 const TOO_LARGE = 'share exceeds 50 MiB';
-const BASE64_SLICE = 32_768;
 
 export interface BundleAsset extends SceneAsset {
   readonly sha256: string;
@@ -78,7 +78,7 @@ export async function exportSceneBundle(
   const assets = [...bySource.values()].map(({ path, mimeType, bytes, sha256 }) => ({
     path,
     mimeType,
-    base64: toBase64(bytes),
+    base64: bytesToBase64(bytes),
     sha256,
   }));
   const text = JSON.stringify({ format: FORMAT, version: 1, project, assets });
@@ -159,13 +159,6 @@ function createByteBudget(): (bytes: Uint8Array) => void {
     if (length === 0 || length > DATA_PACK_LIMITS.bytes || total > DATA_PACK_LIMITS.totalBytes)
       refuse('asset byte limit exceeded');
   };
-}
-
-function toBase64(bytes: Uint8Array): string {
-  let binary = '';
-  for (let at = 0; at < bytes.length; at += BASE64_SLICE)
-    binary += String.fromCharCode(...bytes.subarray(at, at + BASE64_SLICE));
-  return btoa(binary);
 }
 
 function fromBase64(text: unknown): Uint8Array<ArrayBuffer> {

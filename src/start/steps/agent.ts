@@ -1,3 +1,4 @@
+import { createToolCatalogLoader } from '../../tools/loadToolCatalog.ts';
 import { createVoiceCommands, type VoiceTools } from '../../tools/local/voiceCommands.ts';
 import type { ToolStep } from '../toolStep.ts';
 
@@ -11,6 +12,7 @@ declare module '../toolStep.ts' {
 export const agent: ToolStep = ({ scene: { viewer, operations }, controls, data, signal, defer }, tools) => {
   const voiceCommands = createVoiceCommands({
     viewer,
+    toolCatalog: createToolCatalogLoader(),
     styleManager: controls.styleManager,
     dataManager: data.dataManager,
     sceneDirector: tools.sceneDirector,

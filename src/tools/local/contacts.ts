@@ -3,8 +3,6 @@
 import type { DataLayer } from '../../data/dataLayer.ts';
 import { type FeedStateSnapshot, feedStateSnapshots } from '../../data/feedProvenance.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
-import type { GlobalContextLayer } from '../../layers/globalContext/globalContextLayer.ts';
-import { contactsWindowFromSnapshot } from '../../layers/globalContext/snapshots.ts';
 import { textOf } from './args.ts';
 
 /** In the order in which they are searched. */
@@ -42,10 +40,4 @@ export function feedOutage(dataManager: DataManager, layerId: string): string | 
   const feed = feedOf(dataManager, layerId);
   if (feed?.feedState !== 'unavailable') return undefined;
   return `${feed.name} is enabled, but ${feed.source ?? 'its feed'} is unavailable`;
-}
-
-/** The counts that the Contacts panel shows; null while it shows none. */
-export function contactsWindowSnapshot(dataManager: DataManager) {
-  const snapshot = layerOf<GlobalContextLayer>(dataManager, 'military-awareness')?.getContextSnapshot();
-  return snapshot ? contactsWindowFromSnapshot(snapshot) : null;
 }

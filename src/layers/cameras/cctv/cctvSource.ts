@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { fetchAndRead } from '../../../app/sources/fetchJson.ts';
+import { fetchAndRead, readImage } from '../../../app/sources/fetchJson.ts';
 import type { CameraPose } from './model/pose.ts';
 
 const DEFAULT_FRAME_BUCKET_MS = 10_000;
@@ -61,13 +61,6 @@ export function createCctvSource({
     getMediaUrl: ({ id }: FramedCamera) =>
       `/api/cctv/media/${encodeURIComponent(id)}?ts=${Math.floor(now() / MEDIA_BUCKET_MS)}`,
     getFrame: (camera: FramedCamera, asking: Asking = {}) =>
-      fetchAndRead(
-        getFrameUrl(camera),
-        { ...asking, label: 'Camera frame', cache: 'no-store', fetchImpl },
-        async (response) => ({
-          contentType: (response.headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase(),
-          bytes: new Uint8Array(await response.arrayBuffer()),
-        }),
-      ),
+      fetchAndRead(getFrameUrl(camera), { ...asking, label: 'Camera frame', cache: 'no-store', fetchImpl }, readImage),
   };
 }

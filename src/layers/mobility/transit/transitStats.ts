@@ -3,7 +3,7 @@ import type { LayerStats } from '../../../data/dataLayer.ts';
 import type { TransitFeedStatus, TransitFleet } from './transitFleet.ts';
 
 export const TRANSIT_GATE_M = 3_000_000;
-const TRANSIT_STALE_AFTER_MS = 90_000;
+export const TRANSIT_STALE_AFTER_MS = 90_000;
 
 export function transitStats(
   { vehicles, statuses, lastUpdate }: TransitFleet,

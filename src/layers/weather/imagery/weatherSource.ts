@@ -16,6 +16,7 @@ import {
   type WeatherProductName,
 } from '../../../../contract/weather.ts';
 import { readBoundedJson } from '../../../app/sources/boundedReaders.ts';
+import { readImage } from '../../../app/sources/fetchJson.ts';
 import { fetchWeather, type WeatherSourceOptions } from '../weatherRequests.ts';
 
 export interface WeatherImageRequest {
@@ -40,10 +41,7 @@ export function createWeatherSource({ fetchImpl, timeoutMs = 15_000 }: WeatherSo
     },
     async getImage({ product, time, size, bbox, signal }: WeatherImageRequest) {
       const options = { label: 'Weather image', signal, fetchImpl };
-      return fetchWeather(weatherImageUrl(product, time, size, bbox), options, async (response) => ({
-        contentType: (response.headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase(),
-        bytes: new Uint8Array(await response.arrayBuffer()),
-      }));
+      return fetchWeather(weatherImageUrl(product, time, size, bbox), options, readImage);
     },
   };
 }

@@ -1,4 +1,4 @@
-import { degrees } from '../../../../contract/geo.ts';
+import { compassName, degrees } from '../../../../contract/geo.ts';
 import type { WindGrid, WindManifest, WindScalarKind } from '../../../../contract/wind.ts';
 import { clamp } from '../../../lib/clamp.ts';
 
@@ -54,12 +54,10 @@ export function windSpeed(u: number, v: number): number {
   return Math.sqrt(u * u + v * v);
 }
 
-const COMPASS = ['N', 'NNE', 'NE', 'ENE', 'E', 'ESE', 'SE', 'SSE', 'S', 'SSW', 'SW', 'WSW', 'W', 'WNW', 'NW', 'NNW'];
-
 /** Where the wind comes from. */
 export function windDirectionName(u: number, v: number): string {
   if (windSpeed(u, v) < 0.2) return 'Calm';
-  return COMPASS[Math.round((degrees(Math.atan2(-u, -v)) + 360) / 22.5) % 16]!;
+  return compassName(degrees(Math.atan2(-u, -v)));
 }
 
 export function isWindSpeedUnits(units: unknown): units is WindSpeedUnits {

@@ -1,7 +1,7 @@
 import { contextModeLabel } from '../../../ui/context/modes/contextModes.ts';
+import { contactsWindowSnapshot } from '../../analyst/contactsWindow.ts';
 import { resolveContextMode } from '../aliases.ts';
 import { asGiven } from '../args.ts';
-import { contactsWindowSnapshot } from '../contacts.ts';
 import { cancellation, refusal, type ToolHandler, type ToolPage } from '../toolContext.ts';
 
 /** The fields that name a mode, and the word for none. */
