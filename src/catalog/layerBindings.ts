@@ -62,19 +62,10 @@ export const LAYER_BINDINGS: LayerBindings = {
       enrichment: input.sources.flights,
       displayParams: input.layers.flights?.getParams,
     }),
-  'ais-live-vessels': (input) => createAisVesselsLayer({ ...input, source: input.sources.vessels }),
-  'alpr-cameras': (input) => createAlprLayer({ ...input, source: input.sources.alpr }),
-  cctv: (input) => createCctvLayer({ ...input, source: input.sources.cctv }),
-  'street-level': (input) => createStreetLevelLayer({ ...input, providers: input.streetLevelProviders }),
-  'recent-imagery': (input) => createRecentImageryLayer({ ...input, source: input.sources['recent-imagery'] }),
   earthquakes: (input) => createEarthquakesLayer({ ...input, source: input.sources.earthquakes }),
-  'military-installations': (input) => createInstallationsLayer({ ...input, source: input.sources.installations }),
-  'military-awareness': (input) => createGlobalContextLayer(input),
-  'local-datacenters': (input) =>
-    createLocalGeoJsonLinesLayer('local-datacenters', { ...input, source: input.sources.infrastructure }),
-  'local-dams': (input) =>
-    createLocalGeoJsonLinesLayer('local-dams', { ...input, source: input.sources.infrastructure }),
-  'telegeography-submarine-cables': (input) => createCablesLayer({ ...input, source: input.sources.cables }),
+  'fire-perimeters': (input) => createFirePerimetersLayer({ ...input, source: input.sources['fire-perimeters'] }),
+  'alpr-cameras': (input) => createAlprLayer({ ...input, source: input.sources.alpr }),
+  'street-level': (input) => createStreetLevelLayer({ ...input, providers: input.streetLevelProviders }),
   satellites: (input) => createSatellitesLayer({ ...input, source: input.sources.satellites }),
   'rocket-launches': (input) =>
     createRocketMissionLayer({
@@ -84,11 +75,15 @@ export const LAYER_BINDINGS: LayerBindings = {
       satellites: input.layers.satellites,
     }),
   traffic: (input) => createTrafficLayer({ ...input, source: input.sources.traffic }),
+  cctv: (input) => createCctvLayer({ ...input, source: input.sources.cctv }),
   radio: (input) => createRadioLayer({ ...input, source: input.sources.radio }),
   transit: (input) => createTransitLayer({ ...input, source: input.sources.transit }),
   bikeshare: (input) => createBikeshareLayer({ ...input, source: input.sources.bikeshare }),
   directions: (input) => createDirectionsLayer({ ...input, source: input.sources.directions }),
-  'fire-perimeters': (input) => createFirePerimetersLayer({ ...input, source: input.sources['fire-perimeters'] }),
+  'recent-imagery': (input) => createRecentImageryLayer({ ...input, source: input.sources['recent-imagery'] }),
+  'ais-live-vessels': (input) => createAisVesselsLayer({ ...input, source: input.sources.vessels }),
+  'military-installations': (input) => createInstallationsLayer({ ...input, source: input.sources.installations }),
+  'military-awareness': (input) => createGlobalContextLayer(input),
   wind: ({ sources, weatherClock }) => createWindLayer({ feed: sources.wind, clock: weatherClock }),
   'weather-radar': ({ sources, weatherClock }) =>
     createWeatherImageryLayer({ id: 'weather-radar', feed: sources.weather, clock: weatherClock }),
@@ -97,5 +92,10 @@ export const LAYER_BINDINGS: LayerBindings = {
   'weather-lightning': ({ sources, weatherClock }) =>
     createWeatherImageryLayer({ id: 'weather-lightning', feed: sources.weather, clock: weatherClock }),
   'weather-cyclones': (input) => createCycloneLayer({ ...input, feed: input.sources.cyclones }),
+  'local-datacenters': (input) =>
+    createLocalGeoJsonLinesLayer('local-datacenters', { ...input, source: input.sources.infrastructure }),
+  'local-dams': (input) =>
+    createLocalGeoJsonLinesLayer('local-dams', { ...input, source: input.sources.infrastructure }),
+  'telegeography-submarine-cables': (input) => createCablesLayer({ ...input, source: input.sources.cables }),
   'local-firms': (input) => createFirmsLayer({ ...input, feed: input.sources.firms }),
 };

@@ -48,7 +48,7 @@ describe('the key store', () => {
     expect(keyStore.setKey(TOMTOM, ' secret ')).toBe(false);
     expect(heard).toHaveBeenCalledExactlyOnceWith(TOMTOM, 'secret');
     expect(keyStore.getKey(GOOGLE_MAPS)).toBe('from-server');
-    expect(error).toHaveBeenCalledOnce();
+    expect(warn).toHaveBeenCalledWith('[KeyStore] Listener error:', expect.any(Error));
     expect(JSON.stringify([...warn.mock.calls, ...error.mock.calls])).not.toContain('secret');
     for (const stop of stops) stop();
     keyStore.removeKey(TOMTOM);

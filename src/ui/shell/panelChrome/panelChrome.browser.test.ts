@@ -177,7 +177,7 @@ describe('the columns', () => {
   test.each(['tactical', 'operator'])('come to rest when they lack room under the %s HUD', async (variant) => {
     Object.assign(hud, { visible: true, variant });
     element('data-panel').querySelector('.panel-body')!.innerHTML = '<p style="height: 400px">';
-    element('scene-panel').querySelector('.panel-body')!.innerHTML = '<p style="height: 4000px">';
+    element('scene-panel').querySelector('.panel-body')!.innerHTML = '<p style="min-height: 4000px">';
     await settle();
     chrome.setPanelCollapsed('data-panel', true, { explicit: true });
     chrome.setPanelCollapsed('data-panel', false, { explicit: true });

@@ -4,13 +4,6 @@ import { findCollisions, pageMarkup } from '../../page/testing/testPage.ts';
 import { PanelChrome } from './panelChrome.ts';
 
 const rows = '<div style="height: 40px">Row</div>';
-const panel = (id: string) => `
-  <section class="panel panel-collapsible" id="${id}" data-panel-id="${id}"><div class="panel-inner">
-    <header class="panel-header">
-      <h2 class="panel-title">${id}</h2><button class="panel-collapse-btn" data-collapse-target="${id}"></button>
-    </header>
-    <div class="panel-body">${rows.repeat(12)}</div>
-  </div></section>`;
 
 /** Until the layout is done and its columns have arrived. */
 async function settle(): Promise<void> {
@@ -39,7 +32,8 @@ test.each([
   find('loading-screen').remove();
   find('data-toggles').innerHTML = rows.repeat(40);
   find('map-stack-chips').innerHTML = '<button class="map-stack-chip">Google 3D</button>'.repeat(5);
-  find('right-context-rail').insertAdjacentHTML('beforeend', panel('weather-panel') + panel('global-context-panel'));
+  find('weather-panel').hidden = false;
+  find('weather-panel').querySelector('.panel-body')!.innerHTML = rows.repeat(4);
   find('global-loading-status').hidden = false;
   find('global-loading-label').textContent = 'LOADING LIVE DATA';
   find('key-setup-chip').hidden = false;
