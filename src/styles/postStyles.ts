@@ -1,4 +1,4 @@
-import { NVG_LENS } from '../overlay/styleLens.ts';
+import { CRT_CURVATURE, NVG_LENS } from '../overlay/styleLens.ts';
 import anime from './shaders/anime.glsl?raw';
 import common from './shaders/common.glsl?raw';
 import noir from './shaders/noir.glsl?raw';
@@ -27,6 +27,7 @@ const lensConstants = `
 const float LENS_STRENGTH = float(${NVG_LENS.strength});
 const float LENS_SQUARE = float(${NVG_LENS.square});
 const float LENS_FOURTH = float(${NVG_LENS.fourth});
+const float CRT_CURVATURE = float(${CRT_CURVATURE});
 `;
 
 export const SHARPEN_SHADER = common + sharpen;
@@ -40,7 +41,7 @@ export const POST_STYLES: Readonly<Record<string, PostStyle>> = {
       distortion: { default: 0, min: 0, max: 1, label: 'Distortion' },
       instability: { default: 0.4, min: 0, max: 1, label: 'Instability' },
     },
-    fragmentShader: common + retro,
+    fragmentShader: common + lensConstants + retro,
   },
   surveillance: {
     name: 'surveillance',

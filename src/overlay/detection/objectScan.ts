@@ -61,7 +61,7 @@ export class ObjectScan {
   #scanLayer(
     layerId: string,
     objects: readonly DetectableObject[],
-    { viewProjectionMatrix, width, height, occluder, keyhole, cameraPosition, timestamp }: OverlayFrameContext,
+    { viewProjectionMatrix, lens, width, height, occluder, keyhole, cameraPosition, timestamp }: OverlayFrameContext,
     { mode, style, willSolve }: ScanSettings,
     usedSightings: number,
   ): number {
@@ -81,8 +81,11 @@ export class ObjectScan {
       const { x: px, y: py, z: pz } = position;
       const w = m[3]! * px + m[7]! * py + m[11]! * pz + m[15]!;
       if (!(w > 0)) continue;
-      const x = (((m[0]! * px + m[4]! * py + m[8]! * pz + m[12]!) / w) * 0.5 + 0.5) * width;
-      const y = (0.5 - ((m[1]! * px + m[5]! * py + m[9]! * pz + m[13]!) / w) * 0.5) * height;
+      const right = (m[0]! * px + m[4]! * py + m[8]! * pz + m[12]!) / w;
+      const up = (m[1]! * px + m[5]! * py + m[9]! * pz + m[13]!) / w;
+      const half = 0.5 * lens.shrinkAt(right, up);
+      const x = (0.5 + right * half) * width;
+      const y = (0.5 - up * half) * height;
 
       const isAircraft = object.type === 'AIR';
       const isTransit = object.tier?.startsWith('transit_') === true;

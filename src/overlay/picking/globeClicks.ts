@@ -1,6 +1,7 @@
 import { type Cartesian2, ScreenSpaceEventHandler } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { pickAround } from '../../engine/scenePicks.ts';
+import { StyleLens } from '../styleLens.ts';
 import { hitTestWorldOverlay, type OverlayHit } from '../world/worldOverlay.ts';
 import { bindGuardedLeftClick, type ClickGesture } from './clickGesture.ts';
 import {
@@ -83,7 +84,8 @@ export function findClickTarget(
   if (card) return cardTarget(card);
 
   let trail: ClickTarget | null = null;
-  for (const picked of pickAround(scene, position, reachPx)) {
+  const scenePoint = new StyleLens().read(scene).scenePointAt(position, scene.canvas);
+  for (const picked of pickAround(scene, scenePoint, reachPx)) {
     const id = resolvePickId(picked);
     const owner = findPickOwner(id);
     if (!owner) continue;

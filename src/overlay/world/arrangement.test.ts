@@ -1,6 +1,7 @@
 import { Cartesian3, Math as CesiumMath, Matrix4, PerspectiveFrustum } from '@cesium/engine';
 import { expect, test } from 'vitest';
 import { getKeyholeGeometry } from '../keyhole.ts';
+import { StyleLens } from '../styleLens.ts';
 import type { WorldOverlayEntry, WorldOverlaySourceOptions } from '../worldOverlayEntry.ts';
 import { Arrangement } from './arrangement.ts';
 import { TextWidths } from './cardLayout.ts';
@@ -136,6 +137,7 @@ function createOverlay() {
   const view: OverlayView = {
     width: WIDTH,
     height: HEIGHT,
+    lens: new StyleLens(),
     matrix: [],
     camera: Cartesian3.ZERO,
     cameraHeightM: 0,

@@ -4,6 +4,7 @@ import { type CohortRank, overlayCohortHash } from '../labels/candidateHeap.ts';
 import type { LabelArbiter } from '../labels/labelArbiter.ts';
 import type { LabelRect } from '../labels/labelGrid.ts';
 import type { LabelCandidate, LabelPlacement } from '../labels/labelState.ts';
+import type { StyleLens } from '../styleLens.ts';
 import type { AltitudeScale, DistanceScale } from '../worldOverlayEntry.ts';
 import { type CardLayout, measureCard, type TextWidths } from './cardLayout.ts';
 import type { Horizon, Point } from './horizon.ts';
@@ -37,6 +38,7 @@ export interface OverlayView {
   height: number;
   /** From the world to clip space, column by column. */
   matrix: ArrayLike<number>;
+  lens: StyleLens;
   camera: Point;
   cameraHeightM: number;
   horizon: Horizon;
@@ -131,8 +133,11 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
     const m = view.matrix;
     const w = m[3]! * x + m[7]! * y + m[11]! * z + m[15]!;
     if (!(w > 0)) return false;
-    const screenX = (((m[0]! * x + m[4]! * y + m[8]! * z + m[12]!) / w) * 0.5 + 0.5) * view.width;
-    const screenY = (0.5 - ((m[1]! * x + m[5]! * y + m[9]! * z + m[13]!) / w) * 0.5) * view.height;
+    const right = (m[0]! * x + m[4]! * y + m[8]! * z + m[12]!) / w;
+    const up = (m[1]! * x + m[5]! * y + m[9]! * z + m[13]!) / w;
+    const half = 0.5 * view.lens.shrinkAt(right, up);
+    const screenX = (0.5 + right * half) * view.width;
+    const screenY = (0.5 - up * half) * view.height;
     const outside = Math.max(-screenX, screenX - view.width, -screenY, screenY - view.height);
     const inView = clamp(1 - (outside - entry.viewportPadding) / EDGE_FADE_PX, 0, 1);
     if (!(inView > 0)) return false;

@@ -5,6 +5,7 @@ import { Lifetime } from '../../lib/lifetime.ts';
 import { getKeyholeGeometry } from '../keyhole.ts';
 import { OVERLAY_CARD_STYLE as STYLE } from '../labels/cardStyles.ts';
 import { SONAR_REPAINT_INTERVAL_MS } from '../sonar/sonarActivity.ts';
+import { StyleLens } from '../styleLens.ts';
 import { WORLD_OVERLAY_PAINT_LANES } from '../worldOverlayEntry.ts';
 import { ActionList } from './actionList.ts';
 import type { Arrangement } from './arrangement.ts';
@@ -91,11 +92,13 @@ export class OverlayStage {
     this.#actions = new ActionList({ list: actionList, status, onFocus: () => this.requestFrame({ solve: false }) });
 
     const horizon = new Horizon();
+    const lens = new StyleLens();
     const keyhole = getKeyholeGeometry(0, 0);
     this.#view = {
       width: 0,
       height: 0,
       matrix: this.#viewProjection as unknown as ArrayLike<number>,
+      lens,
       camera: viewer.camera.positionWC,
       cameraHeightM: Number.NaN,
       horizon,
@@ -112,6 +115,7 @@ export class OverlayStage {
       dpr: 1,
       timestamp: 0,
       viewProjectionMatrix: this.#viewProjection,
+      lens,
       cameraPosition: viewer.camera.positionWC,
       occluder: horizon,
       keyhole,
@@ -252,6 +256,7 @@ export class OverlayStage {
     frame.cameraPosition = camera.positionWC;
     view.camera = camera.positionWC;
     view.cameraHeightM = camera.positionCartographic.height;
+    view.lens.read(this.viewer.scene);
     view.horizon.setCamera(view.camera);
     getKeyholeGeometry(view.width, view.height, view.keyhole);
     frame.timestamp = now;

@@ -1,5 +1,6 @@
 import type { Cartesian3, Matrix4 } from '@cesium/engine';
 import type { KeyholeGeometry } from '../keyhole.ts';
+import type { StyleLens } from '../styleLens.ts';
 import { type PaintLane, WORLD_OVERLAY_PAINT_LANES } from '../worldOverlayEntry.ts';
 import type { Horizon } from './horizon.ts';
 import type { OccluderRect } from './occluders.ts';
@@ -18,6 +19,8 @@ export interface OverlayFrameContext {
   timestamp: number;
   /** From the world to clip space. */
   viewProjectionMatrix: Matrix4;
+  /** From there to where a visual style shows it. */
+  lens: StyleLens;
   cameraPosition: Cartesian3;
   occluder: Horizon;
   keyhole: KeyholeGeometry;

@@ -125,12 +125,16 @@ function isMeant(
   key: string,
   { kind, name, full, form, qualifiers, abbreviation }: BoundaryQuery,
 ): boolean {
-  const { amb, ambAbroad, rank = Number.POSITIVE_INFINITY, cityState = false } = entry.feature;
+  const { amb, ambAbroad } = entry.feature;
   const isAmbiguous = amb?.includes(key) ?? false;
   if (kind !== 'any') return form !== 'suffix' || key === full || isAmbiguous;
   if (name === 'la' || name === 'ny' || (name.replaceAll(' ', '').length <= 3 && !abbreviation)) return false;
   if (qualifiers.length > 0) return !isAmbiguous || qualifiers.some((qualifier) => isNamed(entry, qualifier));
-  return !REGION_WORDS.has(name) && !isAmbiguous && !ambAbroad?.includes(key) && (rank <= MAX_BARE_RANK || cityState);
+  return !REGION_WORDS.has(name) && !isAmbiguous && !ambAbroad?.includes(key) && isProminent(entry);
+}
+
+export function isProminent({ feature: { rank = Number.POSITIVE_INFINITY, cityState = false } }: AdminEntry): boolean {
+  return rank <= MAX_BARE_RANK || cityState;
 }
 
 function matchesQualifier(entry: AdminEntry, qualifier: string): boolean {

@@ -12,8 +12,9 @@ import {
   findCounties,
   findCountries,
   findStates,
+  isProminent,
 } from './adminIndexes.ts';
-import { type BoundaryQuery, parseBoundaryQuery } from './boundaryQuery.ts';
+import { adminKey, type BoundaryQuery, parseBoundaryQuery } from './boundaryQuery.ts';
 import { type LoadPack, singleFlight } from './packLoader.ts';
 
 export interface AdminBoundary extends AdminGeometry {
@@ -51,13 +52,18 @@ export function createAdminLookup(load: LoadPack) {
       const [countyIndex, stateIndex] = await Promise.all([counties(), states()]);
       return [...findCounties(countyIndex, query), ...findStates(stateIndex, { ...query, kind: 'state' })];
     }
-    const found = findStates(await states(), query);
+    const isBare = query.kind === 'any' && query.qualifiers.length === 0;
+    // "Mexico" is the country, not its own state of that name.
+    const isRival = ({ entry }: Candidate) => !isBare || adminKey(entry.feature.country ?? '') !== query.name;
+    // Belgium's province is what "Luxembourg" means only to those who look at it.
+    const mayBeMeant = ({ entry }: Candidate) => !isBare || !near || isProminent(entry) || contains(entry, near);
+    const found = findStates(await states(), query).filter(isRival);
     if (query.kind === 'any' && (found.length === 0 || COUNTRY_ALIASES.has(query.name))) {
       const nations = findCountries(await countries(), query);
       if (nations.length > 0) {
-        const namesakes = findStates(await states(), query, { allowAmbiguous: true });
+        const namesakes = findStates(await states(), query, { allowAmbiguous: true }).filter(isRival);
         const isUndecided = namesakes.length > 0 && !near && query.qualifiers.length === 0;
-        return isUndecided ? [] : [...nations, ...namesakes];
+        return isUndecided ? [] : [...nations, ...namesakes.filter(mayBeMeant)];
       }
     }
     return found.length === 0 && query.name.endsWith(' city') ? findCounties(await counties(), query) : found;

@@ -79,7 +79,7 @@ export function createPhotonGeocoder({ fetchImpl, endpoint }: PhotonOptions = {}
     const url = withQuery(endpoint ?? `${outsideAddress('photon')}/api/`, query);
     try {
       const options = { label: 'Photon', schema: Answer, timeoutMs: TIMEOUT_MS, fetchImpl, signal };
-      return (await fetchJson(url, options)).data.features;
+      return (await fetchJson(url, options)).data.features.map(preferCity);
     } catch {
       signal?.throwIfAborted();
       return null;
@@ -119,6 +119,13 @@ function centreOf(bias: string | null | undefined): { lat: string; lon: string }
   const east = box.east < box.west ? box.east + 360 : box.east;
   const round = (degrees: number) => String(Number(degrees.toFixed(4)));
   return { lat: round((box.south + box.north) / 2), lon: round(wrapLongitude((box.west + east) / 2)) };
+}
+
+/** Photon lists some cities twice, first as a "district" with the same box, which would be shown from 250 m. */
+function preferCity(place: Place, _index: number, all: readonly Place[]): Place {
+  if (!place.viewport || !place.types.includes('sublocality')) return place;
+  const identity = ({ name, viewport }: Place) => JSON.stringify([name, viewport]);
+  return all.find((other) => other.types.includes('locality') && identity(other) === identity(place)) ?? place;
 }
 
 function startsWithName({ name }: Place, folded: string): boolean {

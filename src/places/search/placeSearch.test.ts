@@ -64,6 +64,13 @@ test('a refused Google key falls to Photon, where only the very name counts near
   expect(asked[1]!.search).toContain('lat=45&lon=-175');
 });
 
+test('a city that Photon lists first as a district is a city', async () => {
+  const [city] = photon('Paris').features;
+  const district = { ...city, properties: { ...city!.properties, type: 'district' } };
+  const { search } = searchOver(() => ({ features: [district, city] }));
+  expect((await search.geocode('Paris, France')).place?.types).toEqual(['locality']);
+});
+
 test('keeps a miss for 30 s, gives up on a hanging geocoder, and passes an abort on', async () => {
   let time = 0;
   const geocode = vi.fn(async () => NOT_FOUND);

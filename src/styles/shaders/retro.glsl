@@ -1,4 +1,5 @@
 // A CRT monitor: curved glass, coarse pixels, few colours and an unsteady beam.
+// CRT_CURVATURE comes from overlay/styleLens.ts, where labels and picking read it too.
 uniform float intensity;
 uniform float time;
 uniform float pixelation;
@@ -23,7 +24,7 @@ float bayer(vec2 p) {
 
 vec2 curve(vec2 uv) {
   vec2 c = 2.0 * uv - 1.0;
-  c *= 1.0 + 0.4 * distortion * intensity * dot(c, c);
+  c *= 1.0 + CRT_CURVATURE * distortion * intensity * dot(c, c);
   return (c + 1.0) / 2.0;
 }
 

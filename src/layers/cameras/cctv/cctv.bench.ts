@@ -26,7 +26,10 @@ const viewMatrix = Matrix4.computeView(
   new Matrix4(),
 );
 const frustum = new PerspectiveFrustum({ fov: Math.PI / 3, aspectRatio: 1.6 });
-const viewer = { camera: { positionWC, viewMatrix, frustum }, scene: { canvas: { width: 1440, height: 900 } } };
+const viewer = {
+  camera: { positionWC, viewMatrix, frustum },
+  scene: { canvas: { width: 1440, height: 900 }, postProcessStages: [] },
+};
 const projector = new ScreenProjector().aim(viewer as unknown as GlobeViewer);
 
 /** Keeps the floors from being optimized away. */

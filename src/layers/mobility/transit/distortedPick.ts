@@ -1,9 +1,9 @@
 import { Cartesian2, type Scene } from '@cesium/engine';
-import { NVG_LENS, styleStageName } from '../../../overlay/styleLens.ts';
+import { styleStageName } from '../../../overlay/styleLens.ts';
 
 /**
- * Two visual styles bend or coarsen the picture, so that what is seen at a point is drawn elsewhere in the scene.
- * Returns that other point, or null under every other style.
+ * Two visual styles coarsen the picture, so that a block of pixels shows what lies at its corner. Returns that corner,
+ * or null under every other style. Picking itself allows for the night-vision lens.
  */
 export function undistortedPoint(scene: Scene, style: string, { x, y }: Cartesian2): Cartesian2 | null {
   if (style !== 'thermal' && style !== 'surveillance') return null;
@@ -14,12 +14,9 @@ export function undistortedPoint(scene: Scene, style: string, { x, y }: Cartesia
   const { clientWidth, clientHeight } = scene.canvas;
 
   const [a, b] = [(2 * x) / clientWidth - 1, 1 - (2 * y) / clientHeight];
-  const radiusSq = a * a + b * b;
-  const { strength, square, fourth } = NVG_LENS;
-  const barrel = style === 'surveillance' ? 1 + radiusSq * strength * intensity * (square + radiusSq * fourth) : 1;
   const cell = 1 + (pixelation - 1) * intensity;
   const snap = (offset: number, pixels: number) => {
-    const share = (offset * barrel + 1) / 2;
+    const share = (offset + 1) / 2;
     return share + intensity * ((Math.floor((share * pixels) / cell) * cell) / pixels - share);
   };
   return new Cartesian2(
