@@ -67,9 +67,17 @@ test('clouds step through their history without a gap, and a frame that fails ke
   await turn(CLOUDS, false);
 });
 
-test('fires say that they need a key', async () => {
+test('fires say that they need a key, and ask again as soon as one is saved', async () => {
   await turn('local-firms', true);
   await expect
     .poll(() => page.locator('[data-layer-id="local-firms"]').textContent(), PATIENCE)
     .toContain('KEY REQUIRED');
+
+  await page.route('**/api/firms', (route) => route.fulfill({ json: { fires: [], fetchedAt: Date.now() } }));
+  await page.evaluate(
+    "dispatchEvent(new CustomEvent('zlm:keys-updated', { detail: { changedKeys: ['FIRMS_MAP_KEY'] } }))",
+  );
+  await expect
+    .poll(() => page.locator('[data-layer-id="local-firms"]').textContent(), PATIENCE)
+    .not.toContain('KEY REQUIRED');
 });

@@ -58,10 +58,17 @@ export class AlprPresentation {
     };
     this.#lane = new AlprCanvasLane(viewer, this.#setting);
     const onClick = (click: GlobeClick) => this.#onClick(click);
+    const onOtherClick = ({ gesture }: GlobeClick) => isClickGesture(gesture) && this.#selected && this.#select(null);
     const owns = (id: string) => this.#markers.has(id);
     const lifetime = this.#lifetime;
     lifetime.add(
-      services.clicks.listenForGlobeClicks(viewer, { layerId: ALPR_LAYER_ID, owns, onClick, onGroundClick: onClick }),
+      services.clicks.listenForGlobeClicks(viewer, {
+        layerId: ALPR_LAYER_ID,
+        owns,
+        onClick,
+        onGroundClick: onClick,
+        onOtherClick,
+      }),
     );
     lifetime.add(listenToScene(scene.postRender, ALPR_LAYER_ID, () => this.#updateSelectedAnchor()));
     lifetime.listen(

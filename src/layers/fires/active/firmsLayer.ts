@@ -1,6 +1,8 @@
 import type { DataLayer } from '../../../data/dataLayer.ts';
 import { type AnalystRecord, wholeLimit } from '../../../data/layerHooks.ts';
+import type { DataManager } from '../../../data/manager/dataManager.ts';
 import { createPolledFeed } from '../../../data/polledFeed.ts';
+import { Lifetime } from '../../../lib/lifetime.ts';
 import { type FireDetection, fireKey, parseFireDetections } from './fireDetections.ts';
 import { FIRMS_LAYER_ID } from './fireDrawing.ts';
 import { FireIndex } from './fireIndex.ts';
@@ -25,8 +27,10 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
     show,
   });
   let scene: FireScene | null = null;
+  let on: Lifetime | null = null;
   /** Kept while the layer is off, so that it comes back at once. */
   let held = { fires: new FireIndex(), stale: false, fetchedAt: null as number | null };
+  let dataManager: DataManager | null = null;
   let keyRequired = false;
   let loading = false;
 
@@ -45,6 +49,7 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
 
   function disable(): void {
     poll.cancel();
+    on?.destroy();
     scene?.destroy();
     [scene, loading] = [null, false];
   }
@@ -63,6 +68,11 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
       disable();
       scene = createFireScene(viewer, services, now);
       scene.show(held.fires);
+      // The next poll may be ten minutes away.
+      on = new Lifetime();
+      on.listen(globalThis.window, 'zlm:keys-updated', () => {
+        if (keyRequired || poll.getStats().error) void dataManager?.refreshLayer(FIRMS_LAYER_ID).catch(() => {});
+      });
     },
     /** A failure, or a missing key, leaves the layer on: its row says what is wrong. */
     async update(_viewer, { signal }) {
@@ -71,6 +81,9 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
       loading = true;
       await poll.update(signal);
       if (scene === asking) loading = false;
+    },
+    attachDataManager(manager) {
+      dataManager = manager;
     },
     disable,
     destroy() {

@@ -49,8 +49,12 @@ export function createFirePerimetersLayer({
   const shapes = new CustomDataSource(PERIMETER_OVERLAY_SOURCE_ID);
   const feed = createPolledFeed({
     name: 'FirePerimeters',
-    load: (signal) => source.getSnapshot({ signal }),
-    show,
+    async load(signal) {
+      const age: { stale?: true; lastUpdate?: number } = {};
+      const onStale = (lastUpdate: number) => Object.assign(age, { stale: true, lastUpdate });
+      return { rows: await source.getSnapshot({ signal, onStale }), age };
+    },
+    show: ({ rows }) => show(rows),
     now,
   });
   const pages = createIncidentPages({ inciwebSource, inciwebPublications, onChange: publishIncidentCard, now });
@@ -147,7 +151,7 @@ export function createFirePerimetersLayer({
       [incidents, signature] = [new Map(), ''];
     },
 
-    getStats: feed.getStats,
+    getStats: () => ({ ...feed.getStats(), ...feed.data?.age }),
     getRowControls() {
       const colors = [...incidents.values()].map(({ containedPct }) => containmentColor(containedPct));
       return {

@@ -17,13 +17,15 @@ const PATH = '/api/fire-perimeters';
 /** The outlines of wildfires. The time limit is a little longer than the server's own. */
 export function createFirePerimeterSource({ fetchImpl, timeoutMs = 75_000 }: SourceOptions = {}) {
   return {
-    getSnapshot: ({ signal }: Call = {}) =>
+    /** `onStale` is called when the service is down and the server has only an old copy. */
+    getSnapshot: ({ signal, onStale }: Call & { onStale?(fetchedAt: number): void } = {}) =>
       fetchAndRead(PATH, { label: 'WFIGS', signal, timeoutMs, fetchImpl }, async (response, signal) => {
         const body = await readBoundedJson(response, 80 * MIB, signal).catch((error) => {
           if (error?.code === 'RESPONSE_TOO_LARGE') throw new LiveSourceError('malformed', error.message);
         });
-        const rows = (body as { rows?: unknown } | undefined)?.rows;
+        const { rows, stale, fetchedAt } = (body ?? {}) as { rows?: unknown; stale?: unknown; fetchedAt?: unknown };
         if (!Array.isArray(rows)) throw new LiveSourceError('malformed', 'Malformed perimeter snapshot');
+        if (stale === true && typeof fetchedAt === 'number') onStale?.(fetchedAt);
         return (rows as PerimeterRecord[]).filter(
           (row) => typeof row?.stableId === 'string' && row.polygons?.[0]?.[0]?.[3],
         );

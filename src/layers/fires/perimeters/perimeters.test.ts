@@ -6,6 +6,7 @@ import type { GlobeClick, GlobeClickListener } from '../../../overlay/picking/gl
 import { createFirePerimetersLayer } from './firePerimetersLayer.ts';
 import { incidentIdFromLink, isPublicationCurrent, matchIncidentPageWithComplex } from './incidentMatching.ts';
 import { formatCost } from './perimeterLook.ts';
+import { createFirePerimeterSource } from './perimeterSources.ts';
 
 const DAY_MS = 86_400_000;
 const INDEX = [
@@ -78,4 +79,23 @@ test('a clicked fire gets a card, then its link, and loses both when it is gone'
   rows.pop();
   await layer.update(viewer, { signal: null });
   expect(entriesOf('fire-perimeters')).toEqual([]);
+});
+
+test("the server's old copy is shown as stale, with its own age, until a fresh one comes", async () => {
+  const viewer = { dataSources: new DataSourceCollection() } as GlobeViewer;
+  const services = createTestServices();
+  const answer = { rows: [], stale: true, fetchedAt: 1_000 };
+  const layer = createFirePerimetersLayer({
+    ...services,
+    clicks: { ...services.clicks, listenForGlobeClicks: () => () => {} },
+    source: createFirePerimeterSource({ fetchImpl: async () => Response.json(answer) }),
+    inciwebSource: { getIndex: async () => [] },
+    now: () => DAY_MS,
+  });
+  layer.enable(viewer);
+  await layer.update(viewer, { signal: null });
+  expect(layer.getStats()).toMatchObject({ stale: true, lastUpdate: 1_000 });
+  answer.stale = false;
+  await layer.update(viewer, { signal: null });
+  expect(layer.getStats()).toEqual({ count: 0, error: null, lastUpdate: DAY_MS });
 });

@@ -3,7 +3,7 @@ import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
-import { watchCamera } from '../cameraWatch.ts';
+import { cameraNadir, watchCamera } from '../cameraWatch.ts';
 import { type PainterServices, TrafficPainter } from './dots/trafficPainter.ts';
 import type { RoadCache } from './loading/roadCache.ts';
 import { RoadLoad, type RoadLoadOptions } from './loading/roadLoad.ts';
@@ -48,11 +48,13 @@ export class TrafficSession {
     watchCamera(on, camera, 'traffic', () => this.#onCameraChanged(TRAFFIC_VIEW_DEBOUNCE_MS));
     on.add(listenToScene(camera.moveEnd, 'traffic', () => this.#onCameraChanged(0)));
     // The same roads lie at other heights on another ground.
-    let { surface } = frames;
+    let { surface, isReady } = frames;
     on.add(
       listenToScene(scene.postRender, 'traffic', () => {
         if (surface !== frames.surface) this.reload();
-        surface = frames.surface;
+        // Only a loaded ground tells which tiles are in view.
+        else if (frames.isReady && !isReady) this.#onCameraChanged(TRAFFIC_VIEW_DEBOUNCE_MS);
+        ({ surface, isReady } = frames);
       }),
     );
     on.add(() => this.load?.cancel());
@@ -93,7 +95,8 @@ export class TrafficSession {
       this.painter.clear();
       return;
     }
-    const bounds = viewBoundsOf(scene);
+    const { lat, lon } = cameraNadir(camera);
+    const bounds = viewBoundsOf(scene, this.#loadOptions.surfaces.viewHeightM(lat, lon));
     if (!bounds) return;
     const altitudeM = camera.positionCartographic.height;
     if (this.load && !needsRetry(this.load) && isSameView(bounds, this.load.bounds)) {

@@ -25,8 +25,8 @@ const MAX_BOX_DEG = 0.05;
 const KM_PER_DEGREE = 111.195;
 
 /** With its tiles, or near the antimeridian and the poles a plain box. Null when the camera sees no ground. */
-export function viewBoundsOf(scene: Scene): ViewBounds | null {
-  return coverageOf(scene) ?? fallbackBoxOf(scene);
+export function viewBoundsOf(scene: Scene, groundM: number): ViewBounds | null {
+  return coverageOf(scene, groundM) ?? fallbackBoxOf(scene);
 }
 
 export function boundsKey({ coverage, south, west, north, east }: ViewBounds): string {
@@ -44,12 +44,16 @@ export function isSameView(next: ViewBounds, loaded: ViewBounds): boolean {
   );
 }
 
-function coverageOf(scene: Scene): ViewBounds | null {
+function coverageOf(scene: Scene, groundM: number): ViewBounds | null {
   const { camera } = scene;
   const near = cameraNadir(camera);
   const { latitude, longitude, height } = camera.positionCartographic;
   const kmPerLon = KM_PER_DEGREE * Math.max(0.05, Math.cos(latitude));
-  const offsets = groundOffsetsKm(scene, near, kmPerLon);
+  // High land meets a slanted ray long before the ellipsoid does, so what is seen lies nearer by this share.
+  const share = height > 0 ? clamp(1 - groundM / height, 0, 1) : 1;
+  const offsets = groundOffsetsKm(scene, near, kmPerLon).flatMap(([east, north]) =>
+    [1, share].map((factor) => [east * factor, north * factor] as const),
+  );
   for (let rangeKm = TRAFFIC_COVERAGE_RANGE_KM; ; rangeKm *= 0.8) {
     const polygon = convexHull(
       offsets.map(([east, north]): LonLat => {
