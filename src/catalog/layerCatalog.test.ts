@@ -26,11 +26,7 @@ test('the layers that are built register with what they keep, each over those ab
     ['local-adsb', 'local-only'],
   ]);
   expect(launches.mock.calls[0]![0]).toMatchObject({ surface, layers: { satellites } });
-  expect(Object.keys(resolveControlLayers(catalog))).toEqual([
-    'satellitesLayer',
-    'rocketLaunchesLayer',
-    'localAdsbLayer',
-  ]);
+  expect(() => resolveControlLayers(catalog)).toThrow('Control layer missing from catalog: traffic');
 
   const manager = new DataManager({} as GlobeViewer, catalog);
   for (const layer of catalog.layers) manager.register(layer);

@@ -101,8 +101,11 @@ export const CONTROL_LAYER_IDS = Object.freeze({
 
 export type ControlLayers = TrackingLayers & { readonly [Name in keyof typeof CONTROL_LAYER_IDS]?: DataLayer };
 
-/** Without those that the catalog lacks. */
 export function resolveControlLayers(catalog: Pick<LayerCatalog, 'get'>): ControlLayers {
-  const layers = Object.entries(CONTROL_LAYER_IDS).map(([name, id]) => [name, catalog.get(id)] as const);
-  return Object.fromEntries(layers.filter(([, layer]) => layer));
+  const layers = Object.entries(CONTROL_LAYER_IDS).map(([name, id]) => {
+    const layer = catalog.get(id);
+    if (!layer) throw new Error(`Control layer missing from catalog: ${id}`);
+    return [name, layer];
+  });
+  return Object.fromEntries(layers);
 }

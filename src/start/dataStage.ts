@@ -1,5 +1,6 @@
 import type { LayerCatalog } from '../catalog/layerCatalog.ts';
 import { DataManager } from '../data/manager/dataManager.ts';
+import { refreshOnWake } from '../data/refreshOnWake.ts';
 import { cancelClearanceLift } from '../overlay/camera/clearanceLift.ts';
 import { markSourcesChanged } from '../overlay/sourceChanges.ts';
 import { createDataPanelPresentation, type DataPanelPresentation } from '../ui/dataPanel/dataPanelPresentation.ts';
@@ -50,6 +51,7 @@ export function setUpData({ scene, controls, catalog, allowQaRegistration, defer
   for (const layer of catalog.layers) layer.attachDataManager?.(dataManager);
   for (const layer of catalog.layers) layer.attachMapStackController?.(mapStackController);
   dataManager.finalizeRegistrations(catalog.metadata);
+  defer(refreshOnWake(dataManager));
   if (allowQaRegistration) defer(publishQaRegistration(dataManager));
 
   presentation.mount(document.getElementById('data-toggles'));
