@@ -27,7 +27,15 @@ export const PAGE_ADDRESSES = {
   cmrSearch: { setting: 'ZLM_CMR_SEARCH_URL', url: 'https://cmr.earthdata.nasa.gov/search' },
   gibsTiles: { setting: 'ZLM_GIBS_TILE_HOST', url: 'https://gibs-{s}.earthdata.nasa.gov' },
   gibsSnapshot: { setting: 'ZLM_GIBS_SNAPSHOT_URL', url: 'https://wvs.earthdata.nasa.gov/api/v1/snapshot' },
+  // Asked only when a witness post of the flood's pack is shown or warmed.
+  youTube: { setting: 'ZLM_YOUTUBE_URL', url: 'https://www.youtube.com' },
+  youTubeEmbeds: { setting: 'ZLM_YOUTUBE_EMBED_URL', url: 'https://www.youtube-nocookie.com' },
+  youTubeThumbnails: { setting: 'ZLM_YOUTUBE_THUMBNAILS_URL', url: 'https://i.ytimg.com' },
+  facebook: { setting: 'ZLM_FACEBOOK_URL', url: 'https://www.facebook.com' },
+  facebookSdk: { setting: 'ZLM_FACEBOOK_SDK_URL', url: 'https://connect.facebook.net/en_US/sdk.js' },
+  xWidgets: { setting: 'ZLM_X_WIDGETS_URL', url: 'https://platform.twitter.com/widgets.js' },
   // Only linked to.
+  earthquakeSite: { setting: 'ZLM_USGS_SITE_URL', url: 'https://earthquake.usgs.gov' },
   mapillarySite: { setting: 'ZLM_MAPILLARY_SITE_URL', url: 'https://www.mapillary.com' },
   hurricaneSite: { setting: 'ZLM_NHC_SITE_URL', url: 'https://www.nhc.noaa.gov' },
   incidentPages: { setting: 'ZLM_INCIDENT_PAGE_BASE_URL', url: 'https://inciweb.wildfire.gov' },
@@ -48,4 +56,6 @@ export interface PageEnvironment {
   readonly addresses: Partial<Record<PageAddressName, string>>;
   /** Foreign origins that may drive an embedded page. */
   readonly embedOrigins: readonly string[];
+  /** A browser with this word in its user agent is shown no players of other sites. */
+  readonly noPlayersUserAgent?: string;
 }

@@ -12,12 +12,13 @@ export function completePage(html: string, { settings, instance }: { settings: S
   return html.replace(/<\/head>/i, (end) => `${additions}\n${end}`);
 }
 
-function describeEnvironment({ keys, pageAddresses, embedOrigins }: Settings): PageEnvironment {
+function describeEnvironment({ keys, pageAddresses, embedOrigins, option }: Settings): PageEnvironment {
   const names = PROVIDER_KEYS.filter((row) => row.clientExposed).flatMap((row) => row.envVars as ProviderKeyName[]);
   return {
     keys: Object.fromEntries(names.flatMap((name) => (keys[name] ? [[name, keys[name]]] : []))),
     addresses: pageAddresses,
     embedOrigins,
+    noPlayersUserAgent: option('ZLM_NO_PLAYERS_USER_AGENT'),
   };
 }
 

@@ -26,6 +26,8 @@ export type HookResult = unknown;
 
 export interface LifecycleOptions {
   signal: AbortSignal | null;
+  /** For `enable`: who asked for the layer. */
+  origin?: ChangeOrigin;
 }
 
 /**

@@ -189,15 +189,14 @@ export const US_CENSUS_CREDIT = credit(
     `${link('U.S. Census Bureau', 'https://www.census.gov/geographies/mapping-files/time-series/geo/cartographic-boundary.html')}` +
     ' (public domain)',
 );
+/** Real pictures bring their own credit with the pack. */
 export const BHOTE_KOSHI_CREDIT = credit(
   'bhote-koshi-2026',
-  'Bhote Koshi 2026 event imagery and derived reconstruction: ' +
-    `${link('Vantor Open Data', 'https://registry.opendata.aws/maxar-open-data/')} and ` +
-    `${link('flood reconstruction', FLOOD_RECONSTRUCTION)} (CC BY-NC 4.0); terrain © Re:Earth / Mapterhorn (CC BY 4.0)`,
+  `Bhote Koshi 2026 flood: a schematic reconstruction from its ${link('event pack', FLOOD_RECONSTRUCTION)}`,
 );
 export const BHOTE_KOSHI_LOCATOR_CREDIT = credit(
   'bhote-koshi-locator',
-  `Flood corridor derived from the ${link('reconstructed river centre line', FLOOD_RECONSTRUCTION)} (CC BY-NC 4.0)`,
+  'Bhote Koshi flood path: a computed river line, schematic between the known sites',
 );
 
 export interface TransitFeed {

@@ -1,6 +1,6 @@
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { abortError } from '../../lib/abort.ts';
-import type { DataLayer, LifecycleOptions } from '../dataLayer.ts';
+import type { ChangeOrigin, DataLayer, LifecycleOptions } from '../dataLayer.ts';
 
 export type LifecycleHook = 'init' | 'enable' | 'update' | 'disable' | 'destroy';
 export type Timers = Pick<typeof globalThis, 'setTimeout' | 'clearTimeout' | 'setInterval' | 'clearInterval'>;
@@ -17,6 +17,7 @@ export interface HookCall {
   phase?: string;
   /** Without one the layer gets no options at all: a clean-up can't be called off. */
   signal?: AbortSignal | null;
+  origin?: ChangeOrigin;
   /** Told when a hook that was given up returns after all. */
   onLateReturn?: (accepted: boolean) => void;
 }
@@ -26,10 +27,10 @@ export function callHook(
   setting: HookSetting,
   layer: DataLayer,
   hook: LifecycleHook,
-  { phase = hook, signal, onLateReturn }: HookCall = {},
+  { phase = hook, signal, origin, onLateReturn }: HookCall = {},
 ): Promise<unknown> {
   const run = (limited: AbortSignal) => {
-    const options = signal ? [{ signal: limited }] : [];
+    const options = signal ? [{ signal: limited, ...(origin && { origin }) }] : [];
     return (layer[hook] as Hook | undefined)?.call(layer, setting.viewer, ...options);
   };
   return withinLimit(setting, `${layer.name || layer.id} ${phase}`, run, { signal, onLateReturn });

@@ -1,4 +1,4 @@
-import { type LifecycleHook, runStep } from './layerHooks.ts';
+import { type HookCall, type LifecycleHook, runStep } from './layerHooks.ts';
 import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
 import type { LayerRefresh } from './layerRefresh.ts';
 
@@ -23,18 +23,18 @@ export class LayerSteps {
   }
 
   /** Throws when the layer refuses. Only `disable` may start while another hook runs: it ends them all. */
-  async run(hook: LifecycleHook, signal?: AbortSignal, phase?: string): Promise<void> {
+  async run(hook: LifecycleHook, signal?: AbortSignal, call: Pick<HookCall, 'phase' | 'origin'> = {}): Promise<void> {
     if (hook !== 'disable') await this.#refresh.returned;
     signal?.throwIfAborted();
     const onLateReturn = (accepted: boolean) => this.#onLateReturn(hook, accepted);
-    await runStep(this.#setting, this.#record.module, hook, { phase, signal, onLateReturn });
+    await runStep(this.#setting, this.#record.module, hook, { ...call, signal, onLateReturn });
   }
 
   /** Puts the layer back in order without a way to call it off. Null, or what went wrong. */
   async tidy(hook: 'enable' | 'disable', name: string): Promise<unknown> {
     try {
       const phase = name.startsWith('cancelled-disable') ? 'cancel-disable-compensation' : 'cancel-enable-cleanup';
-      await this.run(hook, undefined, phase);
+      await this.run(hook, undefined, { phase });
       return null;
     } catch (error) {
       console.warn(`[Data] ${this.#record.id} ${name} error:`, error);

@@ -260,7 +260,7 @@ export class LayerVisibility {
       }
       enter('enable');
       record.uncertain = false;
-      await this.#steps.run('enable', signal);
+      await this.#steps.run('enable', signal, { origin: intent.change.origin });
       enter('update');
       await this.#steps.run('update', signal);
       enter('settle');
