@@ -9,6 +9,8 @@ import { createCctvLayer } from '../layers/cameras/cctv/cctvLayer.ts';
 import { createEarthquakesLayer } from '../layers/earthquakes/earthquakesLayer.ts';
 import { createFirmsLayer } from '../layers/fires/active/firmsLayer.ts';
 import { createFirePerimetersLayer } from '../layers/fires/perimeters/firePerimetersLayer.ts';
+import { createBhoteKoshiEventLayer } from '../layers/flood/event/floodEventLayer.ts';
+import { type BoundaryResolver, createBhoteKoshiLocatorLayer } from '../layers/flood/locator/locatorLayer.ts';
 import { createGlobalContextLayer } from '../layers/globalContext/globalContextLayer.ts';
 import { createRecentImageryLayer } from '../layers/imagery/recent/recentImageryLayer.ts';
 import { createStreetLevelLayer } from '../layers/imagery/street/streetLevelLayer.ts';
@@ -38,6 +40,7 @@ export interface LayerInput extends LayerServices {
   readonly weatherClock: WeatherClock;
   /** Which aircraft are military, so that only one layer shows each. */
   readonly militaryRegistry: MilitaryRegistry;
+  readonly nepalBoundaryResolver?: BoundaryResolver;
 }
 
 /** The layers that stand above in the list. One that others build upon is named here with its own type. */
@@ -54,6 +57,9 @@ export type LayerBindings = Readonly<Record<string, (input: LayerInput) => DataL
  *     tides: (input) => createTidesLayer({ ...input, source: input.sources.tides }),
  */
 export const LAYER_BINDINGS: LayerBindings = {
+  'bhote-koshi-2026': (input) => createBhoteKoshiEventLayer(input),
+  'bhote-koshi-locator': (input) =>
+    createBhoteKoshiLocatorLayer({ ...input, boundaryResolver: input.nepalBoundaryResolver }),
   flights: (input) => createFlightsLayer({ ...input, source: input.sources.flights }),
   military: (input) => createMilitaryFlightsLayer({ ...input, source: input.sources.military }),
   'local-adsb': (input) =>

@@ -9,7 +9,7 @@ import type { StreetLevelProvider } from '../layers/imagery/street/streetProvide
 import { createWeatherClock, type WeatherClock } from '../layers/weather/weatherClock.ts';
 import { createLayerServices } from './createLayerServices.ts';
 import { type AppSources, createDefaultSources, type SourceOverrides } from './defaultSources.ts';
-import { type BuiltLayers, LAYER_BINDINGS, type LayerBindings } from './layerBindings.ts';
+import { type BuiltLayers, LAYER_BINDINGS, type LayerBindings, type LayerInput } from './layerBindings.ts';
 
 /** Every data layer of the page, and what becomes of its state when the page closes. */
 export interface LayerCatalog {
@@ -34,6 +34,7 @@ export interface CatalogOptions {
   signal: AbortSignal;
   surface: SurfaceServices;
   sources?: SourceOverrides;
+  nepalBoundaryResolver?: LayerInput['nepalBoundaryResolver'];
   /** In place of the built-in provider of street-level photographs. */
   streetLevelProviders?: readonly StreetLevelProvider[];
   bindings?: LayerBindings;
@@ -45,6 +46,7 @@ export function createDefaultCatalog({
   signal,
   surface,
   sources: overrides,
+  nepalBoundaryResolver,
   streetLevelProviders,
   bindings = LAYER_BINDINGS,
   registry = LAYER_SERIALIZATION_REGISTRY,
@@ -68,6 +70,7 @@ export function createDefaultCatalog({
     streetLevelProviders,
     militaryRegistry,
     weatherClock,
+    nepalBoundaryResolver,
     layers,
   };
   for (const [id, create] of Object.entries(bindings)) Object.assign(layers, { [id]: create(input) });

@@ -62,6 +62,10 @@ export function createStandaloneApplication({
       catalog = createDefaultCatalog({
         signal: input.signal,
         surface: scene.operations.surface,
+        nepalBoundaryResolver: (signal) =>
+          scene.operations.annotationResolver.resolveRegionRingForQuery('Nepal', signal, placeSearch, {
+            budgetMs: Number.POSITIVE_INFINITY,
+          }),
         streetLevelProviders,
         sources,
       });

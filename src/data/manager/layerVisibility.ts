@@ -342,7 +342,7 @@ export class LayerVisibility {
     let hook: LifecycleHook = 'disable';
     await this.#setting.beforeDestroy.ask({ type: 'before-destroy', layerId: record.id }, () => null);
     try {
-      if (record.enabled) await this.#steps.run('disable', undefined, 'destroy-disable');
+      if (record.enabled) await this.#steps.run('disable', undefined, { phase: 'destroy-disable' });
       record.enabled = record.uncertain = false;
       this.#refresh.disarm();
       hook = 'destroy';

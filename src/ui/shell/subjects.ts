@@ -3,6 +3,7 @@ import { cctv } from './subjects/cctv.ts';
 import { cockpit } from './subjects/cockpit.ts';
 import { contextModes } from './subjects/contextModes.ts';
 import { directions } from './subjects/directions.ts';
+import { flood } from './subjects/flood.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
 import { localReceiver } from './subjects/localReceiver.ts';
 import { location } from './subjects/location.ts';
@@ -22,6 +23,7 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   cctv,
   infrastructure,
   directions,
+  flood,
   localReceiver,
   radio,
   location,

@@ -1,0 +1,57 @@
+import { Cartesian3, EasingFunction, type Scene } from '@cesium/engine';
+import { radians } from '../../../../contract/geo.ts';
+import { isCameraFlying } from '../../../engine/cameraState.ts';
+import { Lifetime } from '../../../lib/lifetime.ts';
+
+const WAIT_FOR_SHOT_MS = 500;
+const TRIGGER_APPROACH_POSE = {
+  lat: 28.368,
+  lon: 85.473,
+  headingDeg: 156,
+  durationSec: 4.6,
+  easing: EasingFunction.CUBIC_IN_OUT,
+};
+const TRIGGER_DRIFT_POSE = {
+  lat: 28.3769,
+  lon: 85.4923,
+  headingDeg: 168,
+  durationSec: 2.8,
+  easing: EasingFunction.SINUSOIDAL_IN_OUT,
+};
+const HEIGHT_M = 10_526;
+const PITCH_DEG = -44;
+const POLL_MS = 100;
+
+/** Waits for the shot's own flight, then closes in on the landslide and drifts past it. Returns what cancels it. */
+export function startTriggerApproach(scene: Scene, onSetOut: () => void): () => void {
+  const { camera } = scene;
+  const armed = new Lifetime();
+  let isFlying = false;
+
+  function fly({ lat, lon, headingDeg, durationSec, easing }: typeof TRIGGER_APPROACH_POSE, next?: () => void): void {
+    const land = () => {
+      isFlying = false;
+    };
+    isFlying = true;
+    camera.flyTo({
+      destination: Cartesian3.fromDegrees(lon, lat, HEIGHT_M),
+      orientation: { heading: radians(headingDeg), pitch: radians(PITCH_DEG), roll: 0 },
+      duration: durationSec,
+      easingFunction: easing,
+      complete: next ?? land,
+      cancel: land,
+    });
+  }
+
+  function setOutWhenFree(): void {
+    if (isCameraFlying(scene)) return void armed.timeout(setOutWhenFree, POLL_MS);
+    onSetOut();
+    fly(TRIGGER_APPROACH_POSE, () => fly(TRIGGER_DRIFT_POSE));
+  }
+
+  armed.timeout(setOutWhenFree, WAIT_FOR_SHOT_MS);
+  return () => {
+    armed.destroy();
+    if (isFlying) camera.cancelFlight();
+  };
+}
