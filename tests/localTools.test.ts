@@ -114,7 +114,10 @@ test('the camera is where the answer says, and a newer flight ends the older one
   expect((await camera()).alt).toBeCloseTo(Number(zoom.afterHeightM), -1);
 
   const points = [39.7, 39.72].map((latitude) => ({ latitude, longitude: -105 }));
-  const annotations = [{ type: 'route', points, mode: 'driving' }, { type: 'pin', target: 'Xqzzyplugh' }];
+  const annotations = [
+    { type: 'route', points, mode: 'driving' },
+    { type: 'pin', target: 'Xqzzyplugh' },
+  ];
   // biome-ignore format: a table
   await expectResults([
     ['move_camera', { motion: 'orbit', mode: 'continuous' }, { ok: true, motion: 'orbit' }],
@@ -141,8 +144,8 @@ test('"the second one" is the second of the last list, and the cockpit holds the
   const { icao24 } = (all.items as { icao24: string }[])[1]!;
   // biome-ignore format: a table
   await expectResults([
-    ['get_entity_context', { referent: 2 }, { scope: 'pointer', selected: { id: icao24, layerId: 'flights' } }],
     ['track_entity', { referent: 2 }, { ok: true, resolvedFrom: { source: 'referent' } }],
+    ['get_entity_context', { referent: 2 }, { scope: 'pointer', selected: { id: icao24, layerId: 'flights' } }],
     ['get_entity_context', {}, { scope: 'selected', selected: { id: icao24 } }],
     ['control_cockpit', { action: 'enter' }, { ok: true, state: { active: true, subject: { id: icao24 } } }],
     ['get_current_view_state', {}, { context: { mode: 'contacts', modeInternal: 'flights' } }],
