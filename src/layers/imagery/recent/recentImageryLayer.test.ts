@@ -1,4 +1,4 @@
-import { ImageryLayerCollection, SplitDirection } from '@cesium/engine';
+import { ImageryLayerCollection, Rectangle, SplitDirection } from '@cesium/engine';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { acquireImageryComparison } from '../../../app/mapStacks/imageryComparison.ts';
 import type { MapSourceController } from '../../../app/mapStacks/mapSourceController.ts';
@@ -12,10 +12,10 @@ import { asksForSentinel, cmrItem, TEST_BOX, TEST_NOW } from './testing/cmrItems
 const [CLOUDY, CLEAR, OLDER] = ['S30:2026-01-08', 'S30:2026-01-05', 'S30:2026-01-02'];
 const LINK = { west: 50_000, south: 50_000, east: 150_000, north: 150_000 };
 
-function setUp({ stack = 'osm', emptyDay = 'none' } = {}) {
+function setUp({ stack = 'osm', emptyDay = 'none', catalog = { isDown: false } } = {}) {
   const fetchImpl: typeof fetch = async (url) => {
     const items = [cmrItem('2026-01-08', 70), cmrItem('2026-01-05', 5), cmrItem('2026-01-02', 9)];
-    if (asksForSentinel(url)) return Response.json({ hits: 3, items });
+    if (asksForSentinel(url) && !catalog.isDown) return Response.json({ hits: 3, items });
     if (String(url).includes('granules')) return new Response(null, { status: 503 });
     return new Response('png', { headers: { 'Data-Present': String(!String(url).includes(emptyDay)) } });
   };
@@ -85,6 +85,32 @@ test('drops a pin that the search does not know, but keeps one whose product fai
   layer.setParams({ ...LINK, a: 'S30:2025-06-01', b: 'L30:2026-01-04', mode: 2 });
   await until({ searching: false, notes: ['HLS L30 catalog unavailable · HTTP 503 from CMR'] });
   expect(layer.getParams()).toMatchObject({ a: null, b: 'L30:2026-01-04' });
+  expect(layer.getStats().error).toBe('Imagery catalog unavailable · HTTP 503 from CMR');
+});
+
+test('an outage of the catalog is told as one, and the same box tries again', async () => {
+  const catalog = { isDown: true };
+  const { layer, until } = setUp({ catalog });
+  layer.setBox(TEST_BOX);
+  await until({ searching: false, error: 'Imagery catalog unavailable · HTTP 503 from CMR' });
+  catalog.isDown = false;
+  layer.setBox(TEST_BOX);
+  await until({ shown: { a: CLEAR }, error: null });
+});
+
+test.each([
+  { view: Rectangle.MAX_VALUE, boxError: 'View is 40,075 km wide · limit 1,000 km', zoomToFit: true },
+  {
+    view: Rectangle.fromDegrees(170, -1, -170, 1),
+    boxError: 'View is 2,226 km wide · limit 1,000 km',
+    zoomToFit: true,
+  },
+  { view: Rectangle.fromDegrees(179, -1, -179, 1), boxError: 'Select one side of the dateline', zoomToFit: false },
+])('a view is refused with "$boxError"', ({ view, ...expected }) => {
+  const { layer } = setUp();
+  const camera = { computeViewRectangle: () => view, pickEllipsoid() {} };
+  layer.useCurrentView({ camera, canvas: {} } as unknown as GlobeViewer);
+  expect(layer.getSnapshot()).toMatchObject(expected);
 });
 
 test.each([

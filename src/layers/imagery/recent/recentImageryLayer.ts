@@ -12,6 +12,8 @@ import {
   boxCentre,
   type ImageryBox,
   isSameBox,
+  largerSideKm,
+  MAX_IMAGERY_BOX_KM,
   tooLargeText,
   validateImageryBox,
 } from './catalog/imageryBox.ts';
@@ -158,7 +160,9 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
     if (!verdict.ok) return refuseBox(verdict.message, fitTargetOf(given));
     const { box } = verdict;
     Object.assign(state, { boxError: null, fitTarget: null, notice: null });
-    const isKnown = state.box && isSameBox(box, state.box) && (state.searching || state.results.candidates.length > 0);
+    // After a failed search, the same box is how the user tries again.
+    const hasAllDays = state.results.candidates.length > 0 && state.results.errors.length === 0;
+    const isKnown = state.box && isSameBox(box, state.box) && (state.searching || hasAllDays);
     if (!isKnown) {
       forgetDays();
       state.box = box;
@@ -257,8 +261,10 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
     useCurrentView(viewer: GlobeViewer | null = placement.viewer): boolean {
       const box = viewer && boxOfView(viewer);
       if (!box) return refuseBox('Point the camera at the ground to use the view');
-      const centre = fitTargetOf(box);
-      return centre ? refuseBox(tooLargeText('View', box), viewCenterOnGround(viewer) ?? centre) : setBox(box);
+      // Its size comes first: a view from far out also takes in a pole or the date line.
+      const unwrapped = { ...box, east: box.east < box.west ? box.east + 360 : box.east };
+      if (largerSideKm(unwrapped) <= MAX_IMAGERY_BOX_KM) return setBox(box);
+      return refuseBox(tooLargeText('View', unwrapped), viewCenterOnGround(viewer) ?? boxCentre(unwrapped));
     },
     boxFromPinAt(lon: number, lat: number): boolean {
       const box = boxAroundPoint(lon, lat, PIN_BOX_KM);

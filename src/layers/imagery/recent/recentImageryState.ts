@@ -3,6 +3,7 @@ import type { ImagerySearchResult } from './catalog/granuleSearch.ts';
 import type { ImageryBox } from './catalog/imageryBox.ts';
 import {
   type ImageryDayCandidate,
+  parseDayKey,
   type RecommendationReason,
   recommendImageryCandidate,
 } from './catalog/imageryDays.ts';
@@ -76,6 +77,15 @@ export class RecentImageryState {
     this.results = NO_RESULTS;
     this.searchError = null;
     this.auto = null;
+  }
+
+  /** A product's failure counts where it would pass for "no imagery": no day is left, or a pinned one is missing. */
+  searchFailure(): string | null {
+    const pinned = this.#usedSlots().map((slot) => parseDayKey(this.pins[slot])?.product);
+    const failed = this.results.errors.find(
+      (error) => this.isOn(error) && (pinned.includes(error.product) || this.daysOn().length === 0),
+    );
+    return this.searchError ?? (failed ? `Imagery catalog unavailable · ${failed.message}` : null);
   }
 
   candidate(key: string | null): ImageryDayCandidate | null {
