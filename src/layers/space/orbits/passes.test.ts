@@ -59,6 +59,7 @@ test('a satellite stays on its ring while the Earth turns', () => {
     new Date(search.fromMs),
   )!;
   const later = new Date(search.fromMs + (1000 * periodSec) / 3);
+  expect(Cartesian3.distance(orbitPath[0]!, orbitPath.at(-1)!)).toBeLessThan(1);
   const onRing = Matrix4.multiplyByPoint(orbitFrameModelMatrix(gmstAtBake, later), orbitPath[60]!, new Cartesian3());
   expect(Cartesian3.distance(onRing, worldPositionOf(positionAt(later)!))).toBeLessThan(50);
 });

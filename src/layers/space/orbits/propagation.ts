@@ -63,9 +63,21 @@ export function orbitalPeriodSeconds(satrec: SatRec): number {
 export function computeOrbitPath(satrec: SatRec, date: Date): Cartesian3[] {
   const stepMs = (1000 * orbitalPeriodSeconds(satrec)) / ORBIT_PATH_SAMPLES;
   const gmst = gstime(date);
-  return Array.from({ length: ORBIT_PATH_SAMPLES + 1 }, (_, step) =>
+  const path = Array.from({ length: ORBIT_PATH_SAMPLES + 1 }, (_, step) =>
     propagateWorldPosition(satrec, new Date(date.getTime() + step * stepMs), gmst),
   ).filter((position) => position !== null);
+  if (path.length <= ORBIT_PATH_SAMPLES) return path;
+
+  // An orbit drifts by tens of kilometres in one turn. Its last quarter is bent to meet the start.
+  const gap = Cartesian3.subtract(path[0]!, path.at(-1)!, new Cartesian3());
+  return path.map((point, step) => {
+    const bend = Cartesian3.multiplyByScalar(
+      gap,
+      Math.max(0, (4 * step) / ORBIT_PATH_SAMPLES - 3) ** 2,
+      new Cartesian3(),
+    );
+    return Cartesian3.add(point, bend, point);
+  });
 }
 
 const rotation = new Matrix3();
