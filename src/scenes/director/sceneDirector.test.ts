@@ -20,7 +20,7 @@ const FILM = {
       releaseLayerIds: ['ships'],
       shots: [
         shot('a', {
-          layers: { ships: { enabled: true, params: { size: 2, selectedSatTrackingId: 5 } } },
+          layers: { ships: { enabled: true, params: { size: 2, selectedSatTrackingId: 5, passive: false, calibration: { reset: true } } } },
           visual: { style: 'noir' },
         }),
         shot('b', { layers: { ships: true } }),

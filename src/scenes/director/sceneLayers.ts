@@ -15,6 +15,12 @@ import { controlsOf, type LayerStateOptions, type SceneTimeline } from './sceneT
 
 /** A shot never starts to follow what was followed when it was captured. */
 const TRACKING_SELECTION_PARAMS = ['selectedFlightsTrackingId', 'selectedMilitaryTrackingId', 'selectedSatTrackingId'];
+/**
+ * Params that would do more than show something. The Global Context, once it isn't `passive`, picks an aircraft and
+ * takes the camera from the film. A camera's `calibration` can overwrite the one that the user saved.
+ */
+const ACTING_PARAMS = ['passive', 'calibration'];
+const IGNORED_PARAMS = [...TRACKING_SELECTION_PARAMS, ...ACTING_PARAMS];
 /** This mode refuses every layer but its own. */
 const ISOLATING_CONTEXT_MODE = 'space-missions';
 const ORIGIN = { origin: 'scene' } as const;
@@ -143,7 +149,7 @@ export class SceneLayers {
     return Object.entries(states)
       .filter(([id]) => this.lookup(id))
       .map(([id, { enabled, params = {} }]) => {
-        const kept = Object.entries(params).filter(([key]) => !TRACKING_SELECTION_PARAMS.includes(key));
+        const kept = Object.entries(params).filter(([key]) => !IGNORED_PARAMS.includes(key));
         return [id, { enabled, params: kept.length > 0 ? Object.fromEntries(kept) : undefined }];
       });
   }
