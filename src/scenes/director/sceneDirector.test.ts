@@ -20,7 +20,12 @@ const FILM = {
       releaseLayerIds: ['ships'],
       shots: [
         shot('a', {
-          layers: { ships: { enabled: true, params: { size: 2, selectedSatTrackingId: 5, passive: false, calibration: { reset: true } } } },
+          layers: {
+            ships: {
+              enabled: true,
+              params: { size: 2, selectedSatTrackingId: 5, passive: false, calibration: { reset: true } },
+            },
+          },
           visual: { style: 'noir' },
         }),
         shot('b', { layers: { ships: true } }),
@@ -34,6 +39,7 @@ const FILM = {
   ],
 };
 const stored = (project: unknown) => memoryStorage({ [SCENE_PROJECT_KEY]: JSON.stringify(project) });
+const filmOf = (layers: object) => stored({ version: 6, scenes: [{ id: 'one', shots: [shot('a', { layers })] }] });
 const fileOf = (project: unknown) => new File([JSON.stringify(project)], 'film.json');
 const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
@@ -49,7 +55,7 @@ function openDirector(storage = stored(FILM), hooks: Partial<DataLayer> = {}) {
       setParams: (next: LayerParams) => params.push(next),
       ...hooks,
     }) as DataLayer;
-  const { manager } = openManager([layer('ships'), layer(FLOOD)]);
+  const { manager } = openManager([layer('ships'), layer(FLOOD), layer('rocket-launches')]);
   let cancelFlight = () => {};
   const camera = {
     setView: vi.fn(),
@@ -245,13 +251,24 @@ describe('loads and seeks', () => {
   });
 
   test.each([
-    ['space-missions', 'off'],
-    ['contacts', 'contacts'],
-  ])('a shot turns the context mode %s into %s', async (before, after) => {
-    const { director, page } = openDirector();
+    ['space-missions', { ships: true }, 'off'],
+    ['flights', { ships: false, military: true }, 'flights'],
+    ['flights', { military: false }, 'off'],
+  ])('in the context mode %s, a shot with %j leaves it %s', async (before, layers, after) => {
+    const { director, page } = openDirector(filmOf(layers));
     page.contextMode = before;
     await director.seekScene('one', 0);
     expect(page.contextMode).toBe(after);
+  });
+
+  test('the missions, which put back the satellites as they found them, go before any other layer', async () => {
+    const layers = {
+      ships: { enabled: true, params: { n: 2 } },
+      'rocket-launches': { enabled: false, params: { n: 1 } },
+    };
+    const { director, params } = openDirector(filmOf(layers));
+    await director.seekScene('one', 0);
+    expect(params).toEqual([{ n: 1 }, { n: 2 }]);
   });
 
   test('a beat is told of the camera: before it leaves, under way, and on arrival', async () => {

@@ -7,6 +7,7 @@ import type {
   SceneToken,
   SceneTravel,
 } from '../../data/sceneHooks.ts';
+import { CONTEXT_ANCHOR_LAYERS, CONTEXT_MODE_LAYERS } from '../../ui/context/modes/contextModes.ts';
 import type { SceneRecord, SceneShot, ShotLayerState, ShotLayers } from '../document/sceneProject.ts';
 import { isCancelled } from './cameraMove.ts';
 import type { SceneReporter } from './sceneReporter.ts';
@@ -49,8 +50,8 @@ export class SceneLayers {
   async apply(states: ShotLayers, token: SceneToken): Promise<string[]> {
     const { dataManager, reporter } = this.#options;
     const refused: string[] = [];
-    if (!isCancelled(token)) await this.#exitIsolatingContextMode();
-    for (const [id, { enabled, params }] of this.#registered(states)) {
+    if (!isCancelled(token)) await this.#exitContextModeFor(states);
+    for (const [id, { enabled, params }] of this.#registered(states).sort(anchorsFirst)) {
       if (isCancelled(token)) break;
       const options = { ...ORIGIN, signal: token.signal };
       const isDone = params
@@ -170,11 +171,13 @@ export class SceneLayers {
     return refused;
   }
 
-  async #exitIsolatingContextMode(): Promise<void> {
+  /** A mode that loses one of its layers would end by itself, and bring back the earlier layers amid the shot's. */
+  async #exitContextModeFor(states: ShotLayers): Promise<void> {
     const { shell, reporter } = this.#options;
     const state = shell.getContextModeState();
     const mode = state.entering ?? state.mode;
-    if (mode !== ISOLATING_CONTEXT_MODE) return;
+    const losesLayer = mode === 'flights' && CONTEXT_MODE_LAYERS.flights.some((id) => states[id]?.enabled === false);
+    if (mode !== ISOLATING_CONTEXT_MODE && !losesLayer) return;
     const { ok, error = null } = await shell
       .setContextMode('off')
       .catch((cause) => ({ ok: false, error: messageOf(cause) }));
@@ -183,4 +186,9 @@ export class SceneLayers {
     reporter.setStatus(`Could not exit ${mode} — scene layers may be refused`);
     reporter.logRunEvent('context_mode_exit_failed', { mode, error });
   }
+}
+
+/** An anchor layer changes other layers as it comes and goes; the shot's own word on those must be the last. */
+function anchorsFirst([a]: [string, ShotLayerState], [b]: [string, ShotLayerState]): number {
+  return Number(CONTEXT_ANCHOR_LAYERS.includes(b)) - Number(CONTEXT_ANCHOR_LAYERS.includes(a));
 }
