@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { PAGE_ADDRESSES } from '../../contract/pageAddresses.ts';
+import { DATA_CREDITS } from '../app/credits/creditTexts.ts';
 import { createBackendClient } from '../app/serverClient/backendClient.ts';
 import type { RequestServices } from '../app/serverClient/requestServices.ts';
 import { buildSceneStage, createSceneOperations } from './sceneStage.ts';
@@ -34,7 +35,7 @@ test('the globe comes up while no outside host answers, says so, and leaves noth
   expect(viewer.imageryLayers).toHaveLength(1);
   expect(mapStackController.getState()).toMatchObject({
     activeId: 'esri-imagery',
-    lastError: expect.stringMatching(/^OpenStreetMap sends no pictures; showing the built-in map$/),
+    lastError: 'No connection to the map servers; the whole-globe button shows the built-in map',
   });
   expect(lines[0]).toBe('Loading Google 3D Tiles...');
   expect(lines[1]).toMatch(
@@ -42,14 +43,16 @@ test('the globe comes up while no outside host answers, says so, and leaves noth
   );
   expect(events).not.toHaveBeenCalled();
   expect(warn).toHaveBeenCalled();
-  expect(Object.keys(operations)).toEqual(['requests', 'surface']);
+  expect(Object.keys(operations)).toEqual(
+    expect.arrayContaining(['requests', 'surface', 'annotationResolver', 'searchAndFlyTo']),
+  );
 
   const expand = document.querySelector<HTMLElement>('#globe-credits [role=button]')!;
   await vi.waitFor(() => expect(expand).toBeVisible());
   expand.focus();
   expand.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
   const lightbox = document.getElementById('globe-credit-lightbox')!;
-  await expect.poll(() => lightbox.querySelectorAll('li').length).toBeGreaterThanOrEqual(43);
+  await expect.poll(() => lightbox.querySelectorAll('li').length).toBeGreaterThanOrEqual(DATA_CREDITS.length);
   expect(document.activeElement?.getAttribute('aria-label')).toBe('Close data attribution');
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
   expect(lightbox).not.toBeVisible();
