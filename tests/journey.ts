@@ -10,6 +10,9 @@ import type {} from '../src/start/toolsStage.ts';
 import { FIRST_RUN_SESSION_KEY } from '../src/ui/firstRun/firstRunMissions.ts';
 import { type RunningWorld, startWorld } from '../world/worldServer.ts';
 
+/** It beeps. A page gets it only with the permission `microphone`; calls may go to this machine. */
+const FAKE_MICROPHONE = ['--use-fake-device-for-media-stream', '--allow-loopback-in-peer-connection'];
+
 export interface Journey {
   readonly url: string;
   readonly world: RunningWorld;
@@ -36,7 +39,7 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
   );
   const browser: Browser = await chromium.launch({
     executablePath: findBrowser(),
-    args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader', '--disable-background-networking'],
+    args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader', '--disable-background-networking', ...FAKE_MICROPHONE],
   });
   // The first picture takes the simulated Earth so long that a page would give the map up.
   await fetch(`${world.settings.ZLM_ESRI_IMAGERY_URL}/tile/0/0/0`);

@@ -15,6 +15,8 @@ export interface WorldService {
   handle(request: Request, path: string, world: World): Response | Promise<Response>;
   /** For services that push: a caller has opened a socket. A fault can begin while it is open. */
   connect?(socket: WebSocket, path: string, world: World, currentFault: () => Fault | undefined): void;
+  /** For services that hold connections of their own: the world closes. */
+  close?(world: World): Promise<void>;
 }
 
 export interface World {

@@ -104,6 +104,7 @@ export async function startWorld({
     getRequests: () => ({ ...requests }),
     async close() {
       for (const socket of sockets.clients) socket.terminate();
+      await Promise.all(services.map((service) => service.close?.(world)));
       server.closeAllConnections();
       await new Promise((resolve) => server.close(resolve));
     },

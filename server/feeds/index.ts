@@ -26,7 +26,9 @@ import { routing } from './routing.ts';
 import { terrainHeights } from './terrainHeights.ts';
 import { tilesToken } from './tilesToken.ts';
 import { vessels } from './vessels/vessels.ts';
-import { voiceSignIn } from './voiceSignIn.ts';
+import { voiceDebugLog } from './voice/voiceDebugLog.ts';
+import { voiceSignIn } from './voice/voiceSignIn.ts';
+import { voiceToken } from './voice/voiceToken.ts';
 import { weatherImagery } from './weather/weatherImagery.ts';
 import { wind } from './weather/wind.ts';
 
@@ -44,6 +46,8 @@ export const FEEDS: readonly Feed[] = [
   hudSummary,
   tilesToken,
   voiceSignIn,
+  voiceToken,
+  voiceDebugLog,
   flights,
   military,
   localReceivers,

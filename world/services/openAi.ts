@@ -1,7 +1,8 @@
 import { refuseKey } from '../providerKey.ts';
 import type { World, WorldService } from '../service.ts';
+import { type VoiceDirections, voiceCallsOf } from './voice/voiceCalls.ts';
 
-/** OpenAI: models, short texts, and secrets for voice calls. It repeats what it was told instead of thinking. */
+/** OpenAI: models, short texts, and voice calls. It repeats what it was told instead of thinking. */
 export const openAi: WorldService = {
   name: 'openai',
   settings: { ZLM_OPENAI_URL: '/v1' },
@@ -9,6 +10,11 @@ export const openAi: WorldService = {
 
   async handle(request, path, world) {
     const key = /^Bearer (.+)$/.exec(request.headers.get('authorization') ?? '')?.[1] ?? null;
+    const calls = voiceCallsOf(world.clock);
+    if (path === '/script') return Response.json(await calls.direct((await request.json()) as VoiceDirections));
+    if (path === '/v1/realtime/calls' && isLiveSecret(key, world)) {
+      return new Response(await calls.answer(await request.text()), { status: 201 });
+    }
     const message = `Incorrect API key provided: ${key}.`;
     const refusal = refuseKey(key, {
       status: 401,
@@ -24,6 +30,8 @@ export const openAi: WorldService = {
     if (path === '/v1/realtime/client_secrets') return Response.json(voiceSecret(question, world));
     return new Response(null, { status: 404 });
   },
+
+  close: ({ clock }) => voiceCallsOf(clock).close(),
 };
 
 function respond(input: string) {
@@ -56,9 +64,14 @@ function placeIn(input: string): string {
 
 function voiceSecret({ session, expires_after }: Record<string, unknown>, { clock }: World) {
   const { seconds = 600 } = (expires_after ?? {}) as { seconds?: number };
+  const expiresAt = Math.floor(clock.now() / 1000) + seconds;
   return {
-    value: 'ek_simulated',
-    expires_at: Math.floor(clock.now() / 1000) + seconds,
-    session: { ...(session as object), id: 'sess_simulated', object: 'realtime.session' },
+    value: `ek_simulated_${expiresAt}`,
+    expires_at: expiresAt,
+    session: { ...(session as object), id: 'sess_simulated', object: 'realtime.session', expires_at: 0 },
   };
+}
+
+function isLiveSecret(secret: string | null, { clock }: World): boolean {
+  return Number(/^ek_simulated_(\d+)$/.exec(secret ?? '')?.[1]) * 1000 > clock.now();
 }

@@ -1,4 +1,5 @@
 /** The spoken line and the card of an analyst answer. Neither may hide a lower bound or a troubled feed. */
+import { agentLayerById } from '../../../contract/tools/agentLayers.ts';
 import {
   clampText,
   feedStateChips,
@@ -89,7 +90,7 @@ export function analystCountTitle({ complete, count = 0, coverage, scopeLabel = 
 export function resultNoun(layerKeys: readonly string[]): string {
   const [key, ...others] = new Set(present(layerKeys));
   if (!key || others.length > 0) return 'results';
-  return ANALYST_LAYER_NOUNS[key] ?? 'results';
+  return ANALYST_LAYER_NOUNS[key] ?? agentLayerById(key)?.aliases[0] ?? 'results';
 }
 
 function noCount({ scopeLabel, complete }: AnalystAnswer): string {

@@ -1,5 +1,7 @@
-import { HttpError } from '../http/httpError.ts';
-import type { Feed } from './feed.ts';
+import { HttpError } from '../../http/httpError.ts';
+import type { Feed } from '../feed.ts';
+
+export const NO_CHATGPT_SIGN_IN = 'This server can not sign in to ChatGPT; the voice needs OPENAI_API_KEY.';
 
 /** The cloud voice could also sign in with this machine's ChatGPT account. This server offers only the key so far. */
 export const voiceSignIn: Feed = () => [
@@ -13,7 +15,7 @@ export const voiceSignIn: Feed = () => [
     path: '/api/realtime/oauth-login',
     handle() {
       const details = { available: false };
-      throw new HttpError(501, 'This server can not sign in to ChatGPT; the voice needs OPENAI_API_KEY.', { details });
+      throw new HttpError(501, NO_CHATGPT_SIGN_IN, { details });
     },
   },
 ];

@@ -1,0 +1,98 @@
+import * as v from 'valibot';
+import { localToolDeclarations } from '../../../contract/localTools/declarations.ts';
+import { voiceQueryToolDeclarations } from '../../../contract/tools/queryTools.ts';
+import { CAPTION_MODEL, normalizeVoiceTier, VOICE_HEADERS, VOICE_MODELS, VOICE_TOKEN_PATH } from '../../../contract/voice.ts';
+import { HttpError } from '../../http/httpError.ts';
+import { busyPause } from '../../upstream/refusals.ts';
+import { MINUTE_MS, SECOND_MS } from '../../upstream/upstream.ts';
+import type { Feed } from '../feed.ts';
+import { VOICE_INSTRUCTIONS } from './instructions.ts';
+import { NO_CHATGPT_SIGN_IN } from './voiceSignIn.ts';
+
+/** The secret is fetched before the browser asks for the microphone, and the user may take a while to answer. */
+const SECRET_LIFETIME_S = 600;
+/** Each secret can open paid sessions, so a page gone wild must not get them without end. */
+const MAX_SECRETS_PER_MINUTE = 12;
+
+const Secret = v.object({ value: v.pipe(v.string(), v.nonEmpty()), expires_at: v.number() });
+
+/** A short-lived secret with which the page calls OpenAI by itself. The key never leaves the server. */
+export const voiceToken: Feed = ({ settings, upstream, now }) => {
+  let mintedAt: number[] = [];
+
+  function countSecret(): void {
+    mintedAt = mintedAt.filter((time) => now() - time < MINUTE_MS);
+    if (mintedAt.length >= MAX_SECRETS_PER_MINUTE) {
+      throw new HttpError(429, 'Too many voice sessions were started; wait a minute.', { headers: { 'retry-after': '60' } });
+    }
+    mintedAt.push(now());
+  }
+
+  return [
+    {
+      method: 'GET',
+      path: VOICE_TOKEN_PATH,
+      timeLimitMs: 28 * SECOND_MS, // the page gives up after 30 s
+      async handle(request, { signal }) {
+        const query = new URL(request.url).searchParams;
+        if (query.get('auth') === 'oauth') throw new HttpError(501, NO_CHATGPT_SIGN_IN);
+        const key = settings.keys.OPENAI_API_KEY;
+        if (!key) throw new HttpError(503, 'The voice needs OPENAI_API_KEY on the server.');
+        countSecret();
+        const tier = normalizeVoiceTier(query.get('tier'));
+        const answer = await upstream.fetch({
+          url: `${settings.addresses.openAi}/realtime/client_secrets`,
+          method: 'POST',
+          headers: { authorization: `Bearer ${key}`, 'content-type': 'application/json' },
+          body: JSON.stringify(secretRequest(VOICE_MODELS[tier])),
+          timeLimitMs: 25 * SECOND_MS,
+          accept: [401],
+          pauseAfter: busyPause,
+          signal,
+        });
+        if (answer.status === 401) throw new HttpError(502, 'OpenAI refused OPENAI_API_KEY.');
+        const headers = {
+          [VOICE_HEADERS.model]: VOICE_MODELS[tier],
+          [VOICE_HEADERS.tier]: tier,
+          [VOICE_HEADERS.transcribeModel]: CAPTION_MODEL,
+        };
+        try {
+          return Response.json(v.parse(Secret, answer.json()), { headers });
+        } catch {
+          throw new HttpError(502, 'OpenAI sent no secret for the voice.');
+        }
+      },
+    },
+  ];
+};
+
+/** The page configures nothing: the whole session is in the secret. */
+export function secretRequest(model: string) {
+  const tools = [...localToolDeclarations(), ...voiceQueryToolDeclarations()];
+  return {
+    expires_after: { anchor: 'created_at', seconds: SECRET_LIFETIME_S },
+    session: {
+      type: 'realtime',
+      model,
+      instructions: VOICE_INSTRUCTIONS,
+      output_modalities: ['audio'],
+      audio: {
+        input: {
+          transcription: { model: CAPTION_MODEL },
+          turn_detection: {
+            type: 'server_vad',
+            threshold: 0.5,
+            prefix_padding_ms: 300,
+            silence_duration_ms: 500,
+            create_response: true,
+            interrupt_response: true,
+          },
+        },
+        output: { voice: 'marin' },
+      },
+      // OpenAI refuses `anyOf` at the top of a schema.
+      tools: tools.map((tool) => ({ ...tool, parameters: { ...tool.parameters, anyOf: undefined } })),
+      tool_choice: 'auto',
+    },
+  };
+}

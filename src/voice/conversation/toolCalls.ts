@@ -1,0 +1,124 @@
+import { messageOf } from '../../../contract/messageOf.ts';
+import { progressSubject } from '../../tools/speech/stepTexts.ts';
+import { isRadioPlaybackStart, RadioCall } from '../radio/radioCall.ts';
+import { callKeys, type FunctionCall, parseToolArguments } from '../realtime/protocol.ts';
+import type { RunAction, ToolArguments, ToolOutput } from '../session/sessionEvents.ts';
+import type { VoiceParts } from '../voiceController.ts';
+import { toolFollowUpInstructions } from './followUp.ts';
+
+/** A call's second announcement follows its first within this time. */
+const PROCESSED_CALL_TTL_MS = 2500;
+const SUPERSEDED = 'Superseded by a newer command from the operator — this call was not run.';
+
+type Voice = VoiceParts<
+  'connection' | 'responses' | 'narration' | 'radio' | 'viewport' | 'metrics' | 'diagnostics' | 'setStatus' | 'stop'
+>;
+
+interface CallOrigin {
+  readonly responseId: string | null;
+  /** The model spoke in the response that made the call. */
+  readonly hasPreamble: boolean;
+}
+
+/** Runs each function call of the model once, sends its output, and asks for the follow-up. */
+export class ToolCalls {
+  readonly #voice: Voice;
+  readonly #runAction: RunAction;
+  readonly #processedCalls = new Map<string, number>();
+  readonly #running = new Set<AbortController>();
+  #unnamedCalls = 0;
+
+  constructor(voice: Voice, runAction: RunAction) {
+    this.#voice = voice;
+    this.#runAction = runAction;
+  }
+
+  async handle(call: FunctionCall, origin: CallOrigin): Promise<void> {
+    const { connection, responses, radio, viewport, diagnostics } = this.#voice;
+    const { name } = call;
+    if (!this.#take(call)) return;
+    if (responses.superseded.has(origin.responseId)) {
+      this.#sendToolOutput(call, { ok: false, action: name, superseded: true, error: SUPERSEDED });
+      diagnostics.debugLog('tool.call.skipped_superseded', { responseId: origin.responseId, skipped: [name] });
+      return;
+    }
+
+    const channel = connection.openChannel;
+    const args = parseToolArguments(call.arguments);
+    this.#voice.setStatus('executing', 'Running command');
+    const result = await this.#run(call, args, origin);
+    if (!connection.isOpen(channel)) return;
+    diagnostics.debugLog('tool.result', { name, callId: idOf(call), result });
+    const wasSent = this.#sendToolOutput(call, result);
+    if (isRadioPlaybackStart(result) && !result.radioPlaybackRequested && !result.radioPlaybackSuppressed) {
+      return this.#voice.stop();
+    }
+
+    if (wasSent) {
+      await viewport
+        .sendVisualContextIfUseful(result)
+        .catch((error) => diagnostics.debugLog('viewport_context.failed', { error: messageOf(error) }));
+      if (!connection.isOpen(channel)) return;
+      responses.queueResponseCreate(toolFollowUpInstructions(radio.pendingRadioPlaybackResult ?? result, args));
+    }
+    if (this.#running.size === 0) this.#voice.setStatus('listening', 'Ask or command');
+  }
+
+  abortTools(): void {
+    for (const handle of this.#running) handle.abort();
+    this.#running.clear();
+  }
+
+  reset(): void {
+    this.#processedCalls.clear();
+  }
+
+  /** False for a repeat. */
+  #take(call: FunctionCall): boolean {
+    const now = performance.now();
+    for (const [key, takenAt] of this.#processedCalls) {
+      if (now - takenAt > PROCESSED_CALL_TTL_MS) this.#processedCalls.delete(key);
+    }
+    const keys = callKeys(call);
+    if (keys.some((key) => this.#processedCalls.has(key))) return false;
+    for (const key of keys) this.#processedCalls.set(key, now);
+    return true;
+  }
+
+  async #run(call: FunctionCall, args: ToolArguments, { responseId, hasPreamble }: CallOrigin): Promise<ToolOutput> {
+    const { connection, responses, narration, radio, metrics, diagnostics } = this.#voice;
+    const { name } = call;
+    const callId = idOf(call) ?? `tool-${++this.#unnamedCalls}`;
+    const channel = connection.openChannel;
+    const handle = new AbortController();
+    const isCurrent = () => !handle.signal.aborted && !responses.userTurnPending && connection.isOpen(channel);
+    const radioCall = RadioCall.begin(radio, name, args, { handle, responseId, isCurrent });
+    const timing = metrics.toolStart(name);
+    if (hasPreamble) narration.preamble();
+    narration.toolStarted(callId, { label: progressSubject(name, args), narrate: !radioCall });
+    diagnostics.debugLog('tool.call', { name, callId: idOf(call), arguments: args });
+
+    this.#running.add(handle);
+    const output: ToolOutput = await this.#runAction(name, args, {
+      signal: handle.signal,
+      callId,
+      progress: (report) => narration.progress(callId, report),
+      isCurrent: () => isCurrent() && !radioCall?.isOutdated(),
+    }).catch((error) => ({ ok: false, error: messageOf(error) || 'ZLM command failed', tool: name, ...radioCall?.lifecycle() }));
+    this.#running.delete(handle);
+
+    const result = radioCall?.finish(output) ?? output;
+    metrics.toolEnd(timing, result.ok === true);
+    narration.toolFinished(callId);
+    return result;
+  }
+
+  #sendToolOutput(call: FunctionCall, result: ToolOutput): boolean {
+    const callId = idOf(call);
+    if (!callId) return false;
+    const item = { type: 'function_call_output', call_id: callId, output: JSON.stringify(result) };
+    return this.#voice.connection.sendRealtimeEvent({ type: 'conversation.item.create', item }, 'client.function_call_output');
+  }
+}
+
+const idOf = (call: FunctionCall): string | null => call.call_id ?? call.id ?? null;

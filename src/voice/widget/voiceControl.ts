@@ -1,0 +1,76 @@
+import type { VoiceTier } from '../../../contract/voice.ts';
+import { element } from '../../lib/element.ts';
+import { assignChanged } from '../../lib/reconcile.ts';
+import { isActiveStatus, type VoiceStatus } from '../session/sessionEvents.ts';
+import markup from './voiceControl.html?raw';
+
+export type Speaker = 'idle' | 'user' | 'ai';
+
+/** What the controller shows. */
+export interface VoiceDisplay {
+  /** Of the level meter. */
+  readonly bars: readonly HTMLElement[];
+  showStatus(status: VoiceStatus, detail?: string): void;
+  showSpeaker(speaker: Speaker): void;
+  showInput(input: { microphone: 'active' | 'muted' | null; isKeyHeld: boolean }): void;
+  showTier(tier: VoiceTier, title: string): void;
+  showCost(cost: { text: string; level: string; title: string }): void;
+}
+
+const BAR_COUNT = 15;
+
+/** Builds the widget in the middle of the dock. */
+export function createVoiceControl() {
+  const template = document.createElement('template');
+  template.innerHTML = markup;
+  const root = document.adoptNode(template.content.firstElementChild as HTMLElement);
+  const find = (selector: string) => root.querySelector<HTMLElement>(selector)!;
+  const write = (selector: string, textContent: string) => assignChanged(find(selector), { textContent });
+  const button = find('#zlm-voice-button');
+  const tierButton = find('#zlm-voice-tier');
+  const bars = Array.from({ length: BAR_COUNT }, (_, index) => element('span', { style: `--bar: ${index}` }));
+  find('.zlm-voice-visualizer').append(...bars);
+  find('.zlm-voice-error-dismiss').addEventListener('click', () => root.classList.add('error-dismissed'));
+
+  const dock = document.getElementById('command-dock') ?? document.body;
+  dock.insertBefore(root, dock.querySelector(':scope > #control-panel'));
+
+  function setData(name: string, value: string | null): void {
+    if (value) assignChanged(root.dataset, { [name]: value });
+    else delete root.dataset[name];
+  }
+
+  const display: VoiceDisplay = {
+    bars,
+    showStatus(status, detail) {
+      const isError = status === 'error';
+      const line = isError ? 'VOICE UNAVAILABLE' : detail || (status === 'idle' ? 'VOICE STANDBY' : 'VOICE ACTIVE');
+      setData('status', status);
+      if (isError) root.classList.remove('error-dismissed');
+      button.setAttribute('aria-pressed', String(isActiveStatus(status)));
+      write('.zlm-mic-label', 'MIC');
+      write('#zlm-voice-status', status === 'idle' ? 'OFF' : status.toUpperCase());
+      assignChanged(find('#zlm-voice-detail'), { textContent: line, title: line });
+      write('#zlm-voice-error-detail', isError ? detail || 'Voice session could not be started.' : '');
+    },
+    showSpeaker: (speaker) => setData('speaker', speaker),
+    showInput({ microphone, isKeyHeld }) {
+      setData('microphone', microphone);
+      setData('pushToTalk', isKeyHeld ? 'held' : null);
+      write(
+        '.zlm-voice-help-detail',
+        isKeyHeld ? 'Release Space to send' : 'Hold Space to speak · tap Space to activate focused controls',
+      );
+    },
+    showTier(tier, title) {
+      assignChanged(tierButton, { textContent: tier === 'mini' ? 'MINI' : 'STD', title });
+      tierButton.setAttribute('aria-pressed', String(tier === 'mini'));
+    },
+    showCost({ text, level, title }) {
+      const value = find('#zlm-voice-cost-value');
+      assignChanged(value, { textContent: text, title });
+      assignChanged(value.dataset, { level });
+    },
+  };
+  return { ...display, root, button, tierButton };
+}
