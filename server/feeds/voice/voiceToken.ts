@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { localToolDeclarations } from '../../../contract/localTools/declarations.ts';
+import { LOCAL_TOOL_SCHEMAS } from '../../../contract/localTools/schemas.ts';
 import { voiceQueryToolDeclarations } from '../../../contract/tools/queryTools.ts';
 import { CAPTION_MODEL, normalizeVoiceTier, VOICE_HEADERS, VOICE_MODELS, VOICE_TOKEN_PATH } from '../../../contract/voice.ts';
 import { HttpError } from '../../http/httpError.ts';
@@ -68,7 +68,7 @@ export const voiceToken: Feed = ({ settings, upstream, now }) => {
 
 /** The page configures nothing: the whole session is in the secret. */
 export function secretRequest(model: string) {
-  const tools = [...localToolDeclarations(), ...voiceQueryToolDeclarations()];
+  const tools = [...LOCAL_TOOL_SCHEMAS.map((tool) => ({ type: 'function', ...tool })), ...voiceQueryToolDeclarations()];
   return {
     expires_after: { anchor: 'created_at', seconds: SECRET_LIFETIME_S },
     session: {

@@ -1,14 +1,15 @@
 import { createToolCatalogLoader } from '../../tools/loadToolCatalog.ts';
-import { createVoiceCommands, type VoiceTools } from '../../tools/local/voiceCommands.ts';
+import { createVoiceCommands } from '../../tools/local/voiceCommands.ts';
+import { mountRealtimeVoice, type VoiceHandle } from '../../voice/mountVoice.ts';
 import type { ToolStep } from '../toolStep.ts';
 
 declare module '../toolStep.ts' {
   interface PageTools {
-    voiceCommands: VoiceTools;
+    voiceCommands: VoiceHandle;
   }
 }
 
-/** The agent's tools. An embedding page drives the globe through their runner too. */
+/** The voice agent and its tools. An embedding page drives the globe through their runner too. */
 export const agent: ToolStep = ({ scene: { viewer, operations }, controls, data, signal, defer }, tools) => {
   const voiceCommands = createVoiceCommands({
     viewer,
@@ -22,8 +23,8 @@ export const agent: ToolStep = ({ scene: { viewer, operations }, controls, data,
     annotationResolver: operations.annotationResolver,
     searchNavigation: operations.searchAndFlyTo,
     signal,
-    mount: (voiceTools) => voiceTools,
+    mount: (voiceTools) => mountRealtimeVoice({ ...voiceTools, viewer, dataManager: data.dataManager, annotations: tools.annotations, signal }),
   });
   tools.voiceCommands = voiceCommands;
-  defer(() => voiceCommands.runner.dispose());
+  defer(() => voiceCommands.stop({ removeUi: true }));
 };

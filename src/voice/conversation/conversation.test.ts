@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest';
+import { TOOL_TEXT_IS_DATA } from '../../../contract/voice.ts';
+import { pause } from '../../lib/abort.ts';
+import type { RunAction } from '../session/sessionEvents.ts';
+import { called, created, done, speechStarted, testVoice } from '../testing/testVoice.ts';
+import { toolFollowUpInstructions } from './followUp.ts';
+
+const slow = (ms: number) =>
+  vi.fn<RunAction>(async (action, _, options) => {
+    options?.progress?.({ step: 'search', label: 'Paris' });
+    await pause(ms, options?.signal);
+    return { ok: true, action };
+  });
+
+async function connected(options?: Parameters<typeof testVoice>[0]) {
+  const call = testVoice(options);
+  await call.session.start();
+  return call;
+}
+
+test('a call announced twice runs once, and is followed up only when its response is done', async () => {
+  const runner = slow(100);
+  const { voice, hear, outputs, responseRequests } = await connected({ runner });
+  await hear(created('r1'), ...called('r1', 'zoom_to_globe'));
+  expect(voice.status).toBe('executing');
+  await vi.advanceTimersByTimeAsync(100);
+  expect([runner.mock.calls.length, outputs().length, responseRequests().length]).toEqual([1, 1, 0]);
+  await hear(done('r1'));
+  expect([voice.status, responseRequests().length]).toEqual(['listening', 1]);
+});
+
+test('speech cancels a running tool: the model is told, and not asked to answer', async () => {
+  const { hear, outputs, responseRequests, events } = await connected({ runner: slow(5000) });
+  await hear(created('r1'), ...called('r1', 'fly_route'), done('r1'), speechStarted);
+  expect(outputs()).toEqual([{ ok: false, error: 'Voice action cancelled', tool: 'fly_route' }]);
+  expect(responseRequests()).toEqual([]);
+  expect(events.map(({ type }) => type)).not.toContain('action-result');
+});
+
+test("a typed command waits for the running response, and refuses that one's further calls", async () => {
+  const runner = slow(0);
+  const { voice, hear, outputs, responseRequests } = await connected({ runner });
+  await hear(created('r1'));
+  voice.sendTextCommand('Stop');
+  await hear(...called('r1', 'fly_route'));
+  expect(runner).not.toHaveBeenCalled();
+  expect([outputs(), responseRequests()]).toMatchObject([[{ superseded: true }], []]);
+  await hear(done('r1'));
+  expect(responseRequests()).toEqual([{ type: 'response.create' }]);
+});
+
+test('barging in cancels and silences the answer, and a refused cancel is no error', async () => {
+  const { voice, hear, sent } = await connected();
+  expect(voice.turns.bargeIn()).toBe(false);
+  await hear(created('r1'), { type: 'output_audio_buffer.started', response_id: 'r1' });
+  voice.turns.bargeIn();
+  expect(sent).toMatchObject([{ type: 'response.cancel', response_id: 'r1' }, { type: 'output_audio_buffer.clear' }]);
+  await hear({ type: 'error', error: { event_id: sent[0].event_id, code: 'response_cancel_not_active' } });
+  expect(voice.status).toBe('listening');
+});
+
+test('a slow tool gets a progress line, which is withdrawn if the tool ends first and holds the follow-up back', async () => {
+  const { hear, sent, responseRequests } = await connected({ runner: slow(2000) });
+  await hear(created('r1'), ...called('r1', 'fly_to_location'), done('r1'));
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(responseRequests()).toMatchObject([{ response: { conversation: 'none', input: [{ content: [{ text: 'Looking up Paris.' }] }] } }]);
+  await hear(created('p1', { zlm: 'progress' }));
+  expect(sent.at(-1)).toMatchObject({ type: 'response.cancel', response_id: 'p1' });
+  await hear(done('p1'));
+  expect(responseRequests()).toHaveLength(2);
+});
+
+test('only the newest screenshot stays, and a failed delete of the older one is no error', async () => {
+  const runner = async (action: string) => ({ ok: true, action, scene: { basemap: { viewScale: 'local' } } });
+  const { voice, hear, sent, log } = await connected({ runner });
+  await hear(...called('r1', 'get_entity_context', {}, 'a'), ...called('r1', 'get_entity_context', {}, 'b'));
+  const deletion = sent.find(({ type }) => type === 'conversation.item.delete');
+  expect(deletion.item_id).toBe(sent[1].item.id);
+  await hear({ type: 'error', error: { event_id: deletion.event_id, code: 'other' } }, { type: 'error', error: { code: 'item_delete_invalid_item_id' } });
+  expect(voice.status).toBe('listening');
+  expect(JSON.stringify(log)).not.toContain('base64');
+});
+
+test('a turn is measured from the end of speech', async () => {
+  const { hear, events } = await connected();
+  await hear(speechStarted, { type: 'input_audio_buffer.speech_stopped' }, created('r1'));
+  await vi.advanceTimersByTimeAsync(300);
+  const output = [{ type: 'message', content: [{ transcript: 'It’s worth noting: thoroughly done.' }] }];
+  await hear({ type: 'output_audio_buffer.started' }, done('r1', { output }), { type: 'output_audio_buffer.stopped' });
+  await vi.advanceTimersByTimeAsync(2500);
+  expect(events.at(-1)).toMatchObject({ span: { reason: 'settled', first_audio_ms: 300, answer_words: 5, hedge_hits: ["it's worth noting"] } });
+});
+
+test.each([
+  [{ ok: false, action: 'set_hud', error: 'No' }, {}, 'that it failed and why'],
+  [{ ok: true, tool: 'get_weather', summary: 'Rain' }, {}, 'Answer what the user asked'],
+  [{ ok: true, action: 'control_scene' }, { action: 'list' }, 'Answer what the user asked'],
+  [{ ok: true, action: 'control_scene' }, { action: 'play' }, 'Briefly confirm the completed ZLM action'],
+  [{ ok: true, schedule: 'silent', say: 'Camera up.' }, {}, 'That was a lookup'],
+])('the follow-up fits %j %j', (result, args, words) => {
+  expect(toolFollowUpInstructions(result, args)).toContain(words);
+  expect(toolFollowUpInstructions(result, args)).toContain(TOOL_TEXT_IS_DATA);
+});

@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest';
+import { pause } from '../../lib/abort.ts';
+import type { RunAction } from '../session/sessionEvents.ts';
+import { called, created, done, speechStarted, testVoice } from '../testing/testVoice.ts';
+import type { SharedRadio } from './radioHandoff.ts';
+
+const runner: RunAction = async (action, args) => {
+  await pause(args.action === 'select' ? 50 : 0);
+  return { ok: true, action, radioAction: args.action, radioPlaybackRequested: args.action !== 'pause' };
+};
+
+/** The model has asked for a station and announced it; the station takes a second to start. */
+async function handingOver({ starts = true } = {}) {
+  const radio = {
+    pause: vi.fn(),
+    setVoiceDucked: vi.fn(),
+    stopPlayback: vi.fn(),
+    playForVoice: vi.fn(() => pause(1000).then(() => starts)),
+    subscribePlaybackControls: vi.fn(),
+    getUIState: () => ({ enabled: true, audioState: 'paused' }),
+  };
+  const call = testVoice({ runner, radioLayer: radio as unknown as SharedRadio });
+  await call.session.start();
+  await call.hear(created('r1'), ...called('r1', 'control_radio', { action: 'play' }), done('r1'), created('r2'));
+  expect(radio.playForVoice).not.toHaveBeenCalled();
+  await call.hear(done('r2'));
+  return { ...call, radio };
+}
+
+test('the session ends only when the station plays, and gives it its volume back', async () => {
+  const { voice, radio } = await handingOver();
+  expect([voice.status, radio.setVoiceDucked.mock.calls]).toEqual(['listening', [[true]]]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([voice.status, radio.setVoiceDucked.mock.calls]).toEqual(['idle', [[true], [false]]]);
+  expect(radio.stopPlayback).not.toHaveBeenCalled();
+});
+
+test('a station that fails is corrected aloud', async () => {
+  const { ui, responseRequests } = await handingOver({ starts: false });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(ui.showStatus).toHaveBeenLastCalledWith('listening', 'Radio did not start');
+  expect(responseRequests().at(-1).response.instructions).toContain('could not start');
+});
+
+test.each([
+  ['speech', [speechStarted]],
+  ['a pause by the agent', called('r3', 'control_radio', { action: 'pause' }, 'pause')],
+])('%s stops a starting station, and the voice stays on', async (_, events) => {
+  const { voice, radio, hear } = await handingOver();
+  await hear(...events);
+  expect(radio.stopPlayback).toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect([voice.status, radio.playForVoice.mock.calls.length]).toEqual(['listening', 1]);
+});
+
+test("the user's own play ends the session", async () => {
+  const { voice, radio } = await handingOver();
+  radio.subscribePlaybackControls.mock.calls[0]![0]({ action: 'play', origin: 'user' });
+  expect([voice.status, radio.setVoiceDucked.mock.lastCall]).toEqual(['idle', [false]]);
+});
