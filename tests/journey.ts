@@ -39,7 +39,12 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
   );
   const browser: Browser = await chromium.launch({
     executablePath: findBrowser(),
-    args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader', '--disable-background-networking', ...FAKE_MICROPHONE],
+    args: [
+      '--use-angle=swiftshader',
+      '--enable-unsafe-swiftshader',
+      '--disable-background-networking',
+      ...FAKE_MICROPHONE,
+    ],
   });
   // The first picture takes the simulated Earth so long that a page would give the map up.
   await fetch(`${world.settings.ZLM_ESRI_IMAGERY_URL}/tile/0/0/0`);

@@ -20,7 +20,10 @@ beforeAll(async () => {
 afterAll(() => journey.end());
 
 async function direct(directions: VoiceDirections = {}): Promise<VoicePeer['record']> {
-  const response = await fetch(`${journey.world.url}/openai/script`, { method: 'POST', body: JSON.stringify(directions) });
+  const response = await fetch(`${journey.world.url}/openai/script`, {
+    method: 'POST',
+    body: JSON.stringify(directions),
+  });
   return response.json() as Promise<VoicePeer['record']>;
 }
 
@@ -39,7 +42,8 @@ test('a spoken request moves the globe, is answered aloud and priced, and a hang
   expect(await text('card-user-text')()).toBe('Fly to Paris and show the ships.');
   expect(await page.locator('.zlm-voice-card-step[data-status="done"]').count()).toBe(2);
   expect(await page.evaluate(() => window.__zelmora!.dataManager.isEnabled('ais-live-vessels'))).toBe(true);
-  const latitude = () => page.evaluate(() => (window.__zelmora!.viewer.camera.positionCartographic.latitude * 180) / Math.PI);
+  const latitude = () =>
+    page.evaluate(() => (window.__zelmora!.viewer.camera.positionCartographic.latitude * 180) / Math.PI);
   await expect.poll(latitude, PATIENCE).toBeCloseTo(48.85, 0);
 
   const energyHeard = () =>

@@ -96,7 +96,8 @@ export class RealtimeVoiceController implements VoiceAdapter {
     this.lifetime.add(() => earcon.dispose());
     this.narration = new ProgressNarrator({
       earcon,
-      speak: (text) => !this.input.pushToTalkKeyHeld && this.turns.canNarrate() && this.progressLines.speakProgressLine(text),
+      speak: (text) =>
+        !this.input.pushToTalkKeyHeld && this.turns.canNarrate() && this.progressLines.speakProgressLine(text),
       retract: () => this.progressLines.retractProgressLine(),
       stop: () => this.progressLines.stopProgressLine(),
       onNarration: (kind) => this.metrics.narration(kind),
@@ -135,7 +136,14 @@ export class RealtimeVoiceController implements VoiceAdapter {
     this.metrics.flush('stop');
     this.connection.close();
     this.visualizer.stopVoiceVisualizer();
-    for (const part of [this.turns, this.responses, this.progressLines, this.toolCalls, this.pointerTurns, this.viewport]) {
+    for (const part of [
+      this.turns,
+      this.responses,
+      this.progressLines,
+      this.toolCalls,
+      this.pointerTurns,
+      this.viewport,
+    ]) {
       part.reset();
     }
     this.narration.cancel();

@@ -44,9 +44,11 @@ test('the debug log takes one line a record, and rotates', async () => {
   const file = join(folder, VOICE_DEBUG_LOG_FILE);
   mkdirSync(dirname(file));
   writeFileSync(file, Buffer.alloc(9_999_999));
-  const feed: Feed = (services) => voiceDebugLog({ ...services, settings: { ...services.settings, envFile: join(folder, '.env') } });
+  const feed: Feed = (services) =>
+    voiceDebugLog({ ...services, settings: { ...services.settings, envFile: join(folder, '.env') } });
   const call = serveFeed(feed, { fetchImpl: secret });
-  const post = async (body: string) => (await call('/api/realtime/debug-log', { method: 'POST', body, headers: { origin: 'http://localhost' } })).status;
+  const post = async (body: string) =>
+    (await call('/api/realtime/debug-log', { method: 'POST', body, headers: { origin: 'http://localhost' } })).status;
   expect(await Promise.all([post('{\n"a":1}'), post('{"a":1}'), post('[]')])).toEqual([204, 204, 400]);
   expect([readFileSync(file, 'utf8'), statSync(`${file}.1`).size]).toEqual(['{"a":1}\n{"a":1}\n', 9_999_999]);
 });

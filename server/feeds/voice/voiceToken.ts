@@ -1,7 +1,13 @@
 import * as v from 'valibot';
 import { LOCAL_TOOL_SCHEMAS } from '../../../contract/localTools/schemas.ts';
 import { voiceQueryToolDeclarations } from '../../../contract/tools/queryTools.ts';
-import { CAPTION_MODEL, normalizeVoiceTier, VOICE_HEADERS, VOICE_MODELS, VOICE_TOKEN_PATH } from '../../../contract/voice.ts';
+import {
+  CAPTION_MODEL,
+  normalizeVoiceTier,
+  VOICE_HEADERS,
+  VOICE_MODELS,
+  VOICE_TOKEN_PATH,
+} from '../../../contract/voice.ts';
 import { HttpError } from '../../http/httpError.ts';
 import { busyPause } from '../../upstream/refusals.ts';
 import { MINUTE_MS, SECOND_MS } from '../../upstream/upstream.ts';
@@ -23,7 +29,9 @@ export const voiceToken: Feed = ({ settings, upstream, now }) => {
   function countSecret(): void {
     mintedAt = mintedAt.filter((time) => now() - time < MINUTE_MS);
     if (mintedAt.length >= MAX_SECRETS_PER_MINUTE) {
-      throw new HttpError(429, 'Too many voice sessions were started; wait a minute.', { headers: { 'retry-after': '60' } });
+      throw new HttpError(429, 'Too many voice sessions were started; wait a minute.', {
+        headers: { 'retry-after': '60' },
+      });
     }
     mintedAt.push(now());
   }

@@ -23,7 +23,14 @@ export const agent: ToolStep = ({ scene: { viewer, operations }, controls, data,
     annotationResolver: operations.annotationResolver,
     searchNavigation: operations.searchAndFlyTo,
     signal,
-    mount: (voiceTools) => mountRealtimeVoice({ ...voiceTools, viewer, dataManager: data.dataManager, annotations: tools.annotations, signal }),
+    mount: (voiceTools) =>
+      mountRealtimeVoice({
+        ...voiceTools,
+        viewer,
+        dataManager: data.dataManager,
+        annotations: tools.annotations,
+        signal,
+      }),
   });
   tools.voiceCommands = voiceCommands;
   defer(() => voiceCommands.stop({ removeUi: true }));

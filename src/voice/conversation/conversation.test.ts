@@ -63,7 +63,9 @@ test('a slow tool gets a progress line, which is withdrawn if the tool ends firs
   const { hear, sent, responseRequests } = await connected({ runner: slow(2000) });
   await hear(created('r1'), ...called('r1', 'fly_to_location'), done('r1'));
   await vi.advanceTimersByTimeAsync(2000);
-  expect(responseRequests()).toMatchObject([{ response: { conversation: 'none', input: [{ content: [{ text: 'Looking up Paris.' }] }] } }]);
+  expect(responseRequests()).toMatchObject([
+    { response: { conversation: 'none', input: [{ content: [{ text: 'Looking up Paris.' }] }] } },
+  ]);
   await hear(created('p1', { zlm: 'progress' }));
   expect(sent.at(-1)).toMatchObject({ type: 'response.cancel', response_id: 'p1' });
   await hear(done('p1'));
@@ -76,7 +78,10 @@ test('only the newest screenshot stays, and a failed delete of the older one is 
   await hear(...called('r1', 'get_entity_context', {}, 'a'), ...called('r1', 'get_entity_context', {}, 'b'));
   const deletion = sent.find(({ type }) => type === 'conversation.item.delete');
   expect(deletion.item_id).toBe(sent[1].item.id);
-  await hear({ type: 'error', error: { event_id: deletion.event_id, code: 'other' } }, { type: 'error', error: { code: 'item_delete_invalid_item_id' } });
+  await hear(
+    { type: 'error', error: { event_id: deletion.event_id, code: 'other' } },
+    { type: 'error', error: { code: 'item_delete_invalid_item_id' } },
+  );
   expect(voice.status).toBe('listening');
   expect(JSON.stringify(log)).not.toContain('base64');
 });
@@ -88,7 +93,9 @@ test('a turn is measured from the end of speech', async () => {
   const output = [{ type: 'message', content: [{ transcript: 'It’s worth noting: thoroughly done.' }] }];
   await hear({ type: 'output_audio_buffer.started' }, done('r1', { output }), { type: 'output_audio_buffer.stopped' });
   await vi.advanceTimersByTimeAsync(2500);
-  expect(events.at(-1)).toMatchObject({ span: { reason: 'settled', first_audio_ms: 300, answer_words: 5, hedge_hits: ["it's worth noting"] } });
+  expect(events.at(-1)).toMatchObject({
+    span: { reason: 'settled', first_audio_ms: 300, answer_words: 5, hedge_hits: ["it's worth noting"] },
+  });
 });
 
 test.each([

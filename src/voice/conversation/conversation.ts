@@ -1,12 +1,31 @@
-import { extractFunctionCalls, parseServerEvent, responseIdOf, type ServerEvent, textMessage, toSessionEvent } from '../realtime/protocol.ts';
+import {
+  extractFunctionCalls,
+  parseServerEvent,
+  responseIdOf,
+  type ServerEvent,
+  textMessage,
+  toSessionEvent,
+} from '../realtime/protocol.ts';
 import { RecentIds } from '../realtime/recentIds.ts';
 import type { VoiceParts } from '../voiceController.ts';
 
 const MAX_SPOKEN_RESPONSES = 8;
 
 type Voice = VoiceParts<
-  | 'connection' | 'responses' | 'progressLines' | 'toolCalls' | 'narration' | 'radio' | 'viewport' | 'pointerTurns'
-  | 'cost' | 'metrics' | 'diagnostics' | 'emitSessionEvent' | 'setStatus' | 'setVoiceSpeaker'
+  | 'connection'
+  | 'responses'
+  | 'progressLines'
+  | 'toolCalls'
+  | 'narration'
+  | 'radio'
+  | 'viewport'
+  | 'pointerTurns'
+  | 'cost'
+  | 'metrics'
+  | 'diagnostics'
+  | 'emitSessionEvent'
+  | 'setStatus'
+  | 'setVoiceSpeaker'
 >;
 
 /** Reads every event of the service, and starts and interrupts the user's turns. */
@@ -27,7 +46,8 @@ export class RealtimeConversation {
     const { cost, progressLines, radio, toolCalls } = this.#voice;
     this.#observe(event);
     if (event.type === 'error') return this.#handleError(event);
-    if (event.type === 'conversation.item.input_audio_transcription.completed') cost.recordTranscriptionUsage(event.usage);
+    if (event.type === 'conversation.item.input_audio_transcription.completed')
+      cost.recordTranscriptionUsage(event.usage);
     if (cost.costCapStopped) return;
     if (progressLines.isProgressEvent(event)) return progressLines.handleProgressEvent(event);
     if (event.type === 'input_audio_buffer.speech_started') this.#beginSpokenTurn();
@@ -53,7 +73,10 @@ export class RealtimeConversation {
     narration.cancel();
     narration.userTurnEnded();
     pointerTurns.beginPointerTurn('text');
-    connection.sendRealtimeEvent({ type: 'conversation.item.create', item: textMessage('user', text) }, 'client.user_text');
+    connection.sendRealtimeEvent(
+      { type: 'conversation.item.create', item: textMessage('user', text) },
+      'client.user_text',
+    );
     responses.requestUserTextResponse();
   }
 
@@ -189,7 +212,13 @@ export class RealtimeConversation {
       diagnostics.debugLog('response.create.skipped_active', { eventId, activeResponseMessage: error.message ?? null });
       this.#voice.setStatus('listening', 'Ask or command');
     } else {
-      diagnostics.reportError('Realtime API', error, { eventId, type, code, param, ...diagnostics.connectionDiagnostics() });
+      diagnostics.reportError('Realtime API', error, {
+        eventId,
+        type,
+        code,
+        param,
+        ...diagnostics.connectionDiagnostics(),
+      });
     }
   }
 }

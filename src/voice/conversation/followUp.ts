@@ -43,7 +43,8 @@ function generalInstructions(result: ToolOutput, args: ToolArguments): string {
   if (result.say) {
     return "Speak the say line of this turn's tool results once, in order, lightly rephrased at most. Preserve its lower bounds, partial answers and stale, degraded or unavailable feed states. Add no counts, lists, qualifiers or action claims beyond the executed tool results, and don't repeat your preamble. If a requested list or another action is still unfinished, call the required tool before the final answer.";
   }
-  if (!result.ok) return 'Say briefly that it failed and why, from the error in the tool result. Do not claim that it was done.';
+  if (!result.ok)
+    return 'Say briefly that it failed and why, from the error in the tool result. Do not claim that it was done.';
   if (result.action === 'set_context_mode' && result.contactsWindow) {
     return 'Contacts activation and its window count do not fulfill a requested list or ranking. Continue any unfinished request with analyst_query: around the active subject use radius with the actual requested km and omit center; preserve explicit view, place, pointer and explicit center scopes. Use the returned items, never invent aircraft, counts or qualifications. Otherwise briefly confirm the completed action from its result.';
   }

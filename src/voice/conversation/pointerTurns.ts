@@ -1,4 +1,8 @@
-import { pointerContextMessage, pointerReferentChip, type PointerSnapshot } from '../../tools/local/deixis/pointerSnapshot.ts';
+import {
+  type PointerSnapshot,
+  pointerContextMessage,
+  pointerReferentChip,
+} from '../../tools/local/deixis/pointerSnapshot.ts';
 import { POINTER_RECENT_MS, type PointerTracker } from '../../tools/local/deixis/pointerTracker.ts';
 import type { VoiceParts } from '../voiceController.ts';
 

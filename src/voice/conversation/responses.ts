@@ -102,7 +102,8 @@ export class Responses {
   }
 
   #request(fields: object, logName: string): void {
-    if (this.#voice.connection.sendRealtimeEvent({ type: 'response.create', ...fields }, logName)) this.phase = 'requested';
+    if (this.#voice.connection.sendRealtimeEvent({ type: 'response.create', ...fields }, logName))
+      this.phase = 'requested';
   }
 
   #sendBestEffort(type: string, logName: string, fields: object = {}): void {

@@ -104,7 +104,12 @@ export class ToolCalls {
       callId,
       progress: (report) => narration.progress(callId, report),
       isCurrent: () => isCurrent() && !radioCall?.isOutdated(),
-    }).catch((error) => ({ ok: false, error: messageOf(error) || 'ZLM command failed', tool: name, ...radioCall?.lifecycle() }));
+    }).catch((error) => ({
+      ok: false,
+      error: messageOf(error) || 'ZLM command failed',
+      tool: name,
+      ...radioCall?.lifecycle(),
+    }));
     this.#running.delete(handle);
 
     const result = radioCall?.finish(output) ?? output;
@@ -117,7 +122,10 @@ export class ToolCalls {
     const callId = idOf(call);
     if (!callId) return false;
     const item = { type: 'function_call_output', call_id: callId, output: JSON.stringify(result) };
-    return this.#voice.connection.sendRealtimeEvent({ type: 'conversation.item.create', item }, 'client.function_call_output');
+    return this.#voice.connection.sendRealtimeEvent(
+      { type: 'conversation.item.create', item },
+      'client.function_call_output',
+    );
   }
 }
 

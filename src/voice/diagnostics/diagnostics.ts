@@ -60,7 +60,13 @@ export class RealtimeDiagnostics {
     const { sessionId } = this;
     const { status } = this.#voice;
     try {
-      this.debugSink?.({ timestamp: new Date().toISOString(), sessionId, event, status, payload: redactForLog(payload) });
+      this.debugSink?.({
+        timestamp: new Date().toISOString(),
+        sessionId,
+        event,
+        status,
+        payload: redactForLog(payload),
+      });
     } catch {
       // Logging never disturbs the session.
     }
@@ -84,7 +90,9 @@ export const beaconDebugSink: DebugSink = (record) => {
   const body = JSON.stringify(record);
   if (navigator.sendBeacon?.(VOICE_DEBUG_LOG_PATH, new Blob([body], { type: 'application/json' }))) return;
   const headers = { 'Content-Type': 'application/json' };
-  fetch(VOICE_DEBUG_LOG_PATH, { method: 'POST', headers, body, keepalive: body.length < MAX_KEEPALIVE_LENGTH }).catch(() => {});
+  fetch(VOICE_DEBUG_LOG_PATH, { method: 'POST', headers, body, keepalive: body.length < MAX_KEEPALIVE_LENGTH }).catch(
+    () => {},
+  );
 };
 
 /** `error` is an exception, an error record of the service, or an event that wraps a WebRTC error. */

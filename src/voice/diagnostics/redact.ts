@@ -10,7 +10,10 @@ export function redactForLog(value: unknown, depth = 0): unknown {
   if (typeof value !== 'object') return redactText(String(value));
   if (Array.isArray(value)) return value.map((item) => redactForLog(item, depth + 1));
   return Object.fromEntries(
-    Object.entries(value).map(([name, field]) => [name, SENSITIVE_KEY.test(name) ? '[Redacted]' : redactForLog(field, depth + 1)]),
+    Object.entries(value).map(([name, field]) => [
+      name,
+      SENSITIVE_KEY.test(name) ? '[Redacted]' : redactForLog(field, depth + 1),
+    ]),
   );
 }
 

@@ -13,10 +13,16 @@ export function countWords(text: string): number {
 }
 
 export function findHedgePhrases(text: string): string[] {
-  const words = ` ${text.toLowerCase().replaceAll('’', "'").replace(/[^\p{L}\p{N}']+/gu, ' ')} `;
+  const words = ` ${text
+    .toLowerCase()
+    .replaceAll('’', "'")
+    .replace(/[^\p{L}\p{N}']+/gu, ' ')} `;
   return HEDGE_PHRASES.filter((phrase) => words.includes(` ${phrase} `));
 }
 
 export function messageText({ content = [] }: OutputItem): string {
-  return content.map(({ transcript, text }) => transcript ?? text ?? '').join(' ').trim();
+  return content
+    .map(({ transcript, text }) => transcript ?? text ?? '')
+    .join(' ')
+    .trim();
 }

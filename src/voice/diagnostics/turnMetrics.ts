@@ -171,7 +171,8 @@ function recordResponse(turn: Turn, response: ServerEvent['response']): void {
 }
 
 function toSpan({ id, kind, eouAt, firstAudio, deltas, gaps, texts, counts, ...turn }: Turn, reason: string) {
-  const between = (from: number | null, to: number | null) => (from === null || to === null ? null : Math.round(to - from));
+  const between = (from: number | null, to: number | null) =>
+    from === null || to === null ? null : Math.round(to - from);
   const answer = texts.answer.join(' ');
   const spoken = [...texts.preamble, ...texts.progress, answer].join(' ');
   return {

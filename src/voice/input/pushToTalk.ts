@@ -46,7 +46,10 @@ export class PushToTalk {
   }
 
   syncMicrophone(): void {
-    const { ui, connection: { stream } } = this.#voice;
+    const {
+      ui,
+      connection: { stream },
+    } = this.#voice;
     const isOpen = this.isMicrophoneOpen;
     for (const track of stream?.getAudioTracks() ?? []) track.enabled = isOpen;
     ui.showInput({ microphone: stream && (isOpen ? 'active' : 'muted'), isKeyHeld: this.pushToTalkKeyHeld });

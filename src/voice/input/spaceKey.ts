@@ -1,6 +1,10 @@
 /** Where Space already means something, and where it is free for push-to-talk. */
 
-const roles = (names: string) => names.split(' ').map((role) => `[role="${role}"]`).join(',');
+const roles = (names: string) =>
+  names
+    .split(' ')
+    .map((role) => `[role="${role}"]`)
+    .join(',');
 
 const NATIVE_SPACE_CONTROL_SELECTOR = [
   'button,input,textarea,select,option,a[href],summary,audio[controls],video[controls],[contenteditable],[tabindex]',

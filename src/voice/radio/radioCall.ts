@@ -32,7 +32,8 @@ export class RadioCall {
   private constructor(radio: RadioHandoff, action: string, call: RunningCall) {
     this.#radio = radio;
     this.#call = call;
-    this.#domain = action === 'enable' || action === 'disable' ? 'visibility' : action === 'status' ? 'query' : 'playback';
+    this.#domain =
+      action === 'enable' || action === 'disable' ? 'visibility' : action === 'status' ? 'query' : 'playback';
     this.#reservation = SWITCHES_OFF.includes(action)
       ? radio.reserveRadioToolHandoff(action === 'disable' ? 'all' : 'playback')
       : null;

@@ -93,7 +93,9 @@ export class RadioHandoff {
   }
 
   probeLifecycle(enabledOtherwise: boolean) {
-    return probeLayerLifecycle(this.#dataManager, 'radio', { fallbackEnabled: this.#radio?.getUIState().enabled ?? enabledOtherwise });
+    return probeLayerLifecycle(this.#dataManager, 'radio', {
+      fallbackEnabled: this.#radio?.getUIState().enabled ?? enabledOtherwise,
+    });
   }
 
   setPendingPlayback(result: ToolOutput): void {
@@ -157,13 +159,19 @@ export class RadioHandoff {
     if (isCurrent) {
       log({ ok: false, audioState: 'error', error });
       this.#voice.setStatus('listening', 'Radio did not start');
-      responses.queueResponseCreate('Say exactly one short correction: “The Radio station could not start. Voice is still on.”');
+      responses.queueResponseCreate(
+        'Say exactly one short correction: “The Radio station could not start. Voice is still on.”',
+      );
     } else {
       log({ ok: false, audioState: 'stopped', error: 'Radio playback handoff was cancelled' });
     }
   }
 
-  cancelRadioHandoff({ abortTools = false, abortRadioSiblings = false, responseId = null as string | null } = {}): void {
+  cancelRadioHandoff({
+    abortTools = false,
+    abortRadioSiblings = false,
+    responseId = null as string | null,
+  } = {}): void {
     this.radioHandoffCancellation = { epoch: ++this.radioHandoffEpoch, responseId };
     if (abortTools) this.#voice.toolCalls.abortTools();
     if (abortTools || abortRadioSiblings) this.#abortRadioSiblingTools('all');

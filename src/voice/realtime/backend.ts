@@ -17,7 +17,11 @@ export interface VoiceCredential {
 /** The two HTTP exchanges before a call. */
 export interface RealtimeBackend {
   /** Asks our server, which puts the whole session configuration into the secret. */
-  requestToken(request: { tier?: string; authMode?: VoiceCloudAuthMode; signal?: AbortSignal }): Promise<VoiceCredential>;
+  requestToken(request: {
+    tier?: string;
+    authMode?: VoiceCloudAuthMode;
+    signal?: AbortSignal;
+  }): Promise<VoiceCredential>;
   /** Sends the service our offer, and returns its answer. */
   negotiate(request: { offerSdp: string; credential: VoiceCredential; signal?: AbortSignal }): Promise<string>;
 }
@@ -33,9 +37,25 @@ export interface RealtimeBackendOptions {
 const Secret = v.object({ value: v.optional(v.string()), expires_at: v.optional(v.unknown()) });
 const TokenAnswer = v.object({
   ...Secret.entries,
-  client_secret: v.nullish(v.union([v.pipe(v.string(), v.transform((value) => ({ value, expires_at: undefined }))), Secret])),
+  client_secret: v.nullish(
+    v.union([
+      v.pipe(
+        v.string(),
+        v.transform((value) => ({ value, expires_at: undefined })),
+      ),
+      Secret,
+    ]),
+  ),
   session: v.nullish(v.object({ model: v.optional(v.string()) })),
-  error: v.nullish(v.union([v.string(), v.pipe(v.object({ message: v.string() }), v.transform(({ message }) => message))])),
+  error: v.nullish(
+    v.union([
+      v.string(),
+      v.pipe(
+        v.object({ message: v.string() }),
+        v.transform(({ message }) => message),
+      ),
+    ]),
+  ),
 });
 
 export function createRealtimeBackend({

@@ -128,7 +128,11 @@ export class RealtimeConnection {
       speaker.srcObject = voice;
       visualizer.startAssistantVoiceVisualizer(voice);
     });
-    call.listen(pc, 'iceconnectionstatechange', () => pc.iceConnectionState === 'failed' && this.#fail('ICE connection'));
+    call.listen(
+      pc,
+      'iceconnectionstatechange',
+      () => pc.iceConnectionState === 'failed' && this.#fail('ICE connection'),
+    );
     call.listen(pc, 'icecandidateerror', (event) => {
       const { errorCode, errorText, address, port, url } = event as RTCPeerConnectionIceErrorEvent;
       const details = { errorCode, errorText, address, port, url, ...diagnostics.connectionDiagnostics() };

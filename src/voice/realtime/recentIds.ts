@@ -29,5 +29,11 @@ export class RecentIds {
 
 /** Unique enough within one conversation: the time, then random characters. */
 export function freshId(prefix: string, separator: string, randomLength: number): string {
-  return [prefix, Date.now().toString(36), Math.random().toString(36).slice(2, 2 + randomLength)].join(separator);
+  return [
+    prefix,
+    Date.now().toString(36),
+    Math.random()
+      .toString(36)
+      .slice(2, 2 + randomLength),
+  ].join(separator);
 }

@@ -79,7 +79,11 @@ export function testVoice({
         radioLayer,
         view: { capture, capturePointer: capture, readCameraKey: () => 'here' },
         debugSink: (record) => log.push(record),
-        storage: { read: (key) => stored.get(key) ?? null, write: (key, text) => !!stored.set(key, text), remove: () => true },
+        storage: {
+          read: (key) => stored.get(key) ?? null,
+          write: (key, text) => !!stored.set(key, text),
+          remove: () => true,
+        },
         backend: createRealtimeBackend({
           callsEndpoint: '/calls',
           fetchImpl: async (url) => (url === '/calls' ? new Response('answer', { status: 201 }) : token()),
@@ -119,13 +123,20 @@ export const speechStarted = { type: 'input_audio_buffer.speech_started' };
 
 export const created = (id: string, metadata?: object) => ({ type: 'response.created', response: { id, metadata } });
 
-export const done = (id: string, fields: object = {}) => ({ type: 'response.done', response: { id, status: 'completed', ...fields } });
+export const done = (id: string, fields: object = {}) => ({
+  type: 'response.done',
+  response: { id, status: 'completed', ...fields },
+});
 
 /** Both announcements of one call. */
 export function called(response_id: string, name: string, args: object = {}, call_id = `call_${name}`): object[] {
   const fields = { call_id, name, arguments: JSON.stringify(args) };
   return [
     { type: 'response.function_call_arguments.done', response_id, item_id: `item_${call_id}`, ...fields },
-    { type: 'response.output_item.done', response_id, item: { type: 'function_call', id: `item_${call_id}`, ...fields } },
+    {
+      type: 'response.output_item.done',
+      response_id,
+      item: { type: 'function_call', id: `item_${call_id}`, ...fields },
+    },
   ];
 }

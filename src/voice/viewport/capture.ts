@@ -51,7 +51,10 @@ export async function capturePointerCrop(scene: Scene, screenPx: Point): Promise
   context.stroke();
   const dataUrl = context.canvas.toDataURL('image/jpeg', 0.75);
   if (dataUrlByteLength(dataUrl) > VIEWPORT_IMAGE_MAX_BYTES) return null;
-  return { dataUrl, rect: { x: sx / canvas.width, y: sy / canvas.height, w: side / canvas.width, h: side / canvas.height } };
+  return {
+    dataUrl,
+    rect: { x: sx / canvas.width, y: sy / canvas.height, w: side / canvas.width, h: side / canvas.height },
+  };
 }
 
 /** 512 CSS pixels square, or what fits; near an edge the square slides inwards. */
@@ -64,7 +67,14 @@ export function pointerCropWindow(
   const sx = clamp(Math.round(x * scale - side / 2), 0, width - side);
   const sy = clamp(Math.round(y * scale - side / 2), 0, height - side);
   const output = POINTER_CROP_SIZE_PX;
-  return { sx, sy, side, output, pointX: ((x * scale - sx) * output) / side, pointY: ((y * scale - sy) * output) / side };
+  return {
+    sx,
+    sy,
+    side,
+    output,
+    pointX: ((x * scale - sx) * output) / side,
+    pointY: ((y * scale - sy) * output) / side,
+  };
 }
 
 export function fitToPixelBudget(width: number, height: number, budget: number) {

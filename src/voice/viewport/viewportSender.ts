@@ -89,7 +89,8 @@ export class ViewportContextSender {
     const snapshot = this.#voice.pointer?.activeSnapshot();
     if (snapshot?.target !== 'ground' || snapshot === this.#lastPointerCrop) return false;
     const { screenPx, cameraKey, capturedAt = 0 } = snapshot;
-    const isValid = () => cameraKey === this.#view.readCameraKey() && Date.now() - capturedAt <= POINTER_CROP_MAX_AGE_MS;
+    const isValid = () =>
+      cameraKey === this.#view.readCameraKey() && Date.now() - capturedAt <= POINTER_CROP_MAX_AGE_MS;
     if (!screenPx || !cameraKey || !isValid()) return false;
     this.#lastPointerCrop = snapshot;
     const wasSent = await this.#sendRetainedImage('crop', async () => {
@@ -100,7 +101,10 @@ export class ViewportContextSender {
     return wasSent;
   }
 
-  async #sendRetainedImage(kind: keyof typeof IMAGE_KINDS, capture: () => Promise<CapturedImage | null>): Promise<boolean> {
+  async #sendRetainedImage(
+    kind: keyof typeof IMAGE_KINDS,
+    capture: () => Promise<CapturedImage | null>,
+  ): Promise<boolean> {
     const { connection } = this.#voice;
     const sequence = ++this.#captureSeq;
     const image = await capture();
@@ -113,7 +117,10 @@ export class ViewportContextSender {
       connection.sendRealtimeEvent(deletion, 'client.conversation.item.delete.old_viewport');
     }
     const { text, logName } = IMAGE_KINDS[kind];
-    const content = [{ type: 'input_text', text }, { type: 'input_image', image_url: image.dataUrl, detail: 'high' }];
+    const content = [
+      { type: 'input_text', text },
+      { type: 'input_image', image_url: image.dataUrl, detail: 'high' },
+    ];
     const item = { id: freshId('msg', '_', 6), type: 'message', role: 'user', content };
     const wasSent = connection.sendRealtimeEvent({ type: 'conversation.item.create', item }, logName);
     this.#lastItemId = wasSent ? item.id : null;

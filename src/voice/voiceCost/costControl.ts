@@ -4,7 +4,14 @@ import type { SafeStorage } from '../../lib/storage.ts';
 import type { VoiceCredential } from '../realtime/backend.ts';
 import type { Usage } from '../realtime/protocol.ts';
 import type { VoiceParts } from '../voiceController.ts';
-import { type CostLimits, formatLimit, type GivenCostLimits, normalizeCostLimits, readStoredCostLimits, writeStoredCostLimits } from './costLimits.ts';
+import {
+  type CostLimits,
+  formatLimit,
+  type GivenCostLimits,
+  normalizeCostLimits,
+  readStoredCostLimits,
+  writeStoredCostLimits,
+} from './costLimits.ts';
 import { type CostState, CostTracker } from './costTracker.ts';
 import { count, transcriptionCostUsd, usageCostUsd } from './rates.ts';
 
@@ -143,7 +150,9 @@ export class VoiceCostControl {
     diagnostics.debugLog('voice.cost', { costUsd, tier, modelId, responses, level });
     if (!state.capCrossed) return;
     this.costCapStopped = true;
-    console.warn(`[ZLM voice] session cost ${display} reached the ${formatLimit(capUsd)} cap — ending the voice session.`);
+    console.warn(
+      `[ZLM voice] session cost ${display} reached the ${formatLimit(capUsd)} cap — ending the voice session.`,
+    );
     diagnostics.debugLog('voice.cost.cap', { costUsd, capUsd, tier, modelId });
     this.#voice.stop({ preserveStatus: true });
     this.#voice.setStatus('idle', `Session ended — cost cap ${display}`);

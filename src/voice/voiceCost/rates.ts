@@ -51,7 +51,9 @@ function usageBreakdown({ input_token_details: input = {}, output_token_details:
   const cached = input.cached_tokens_details;
   const textCached = count(cached?.text_tokens);
   const imageCached = count(cached?.image_tokens);
-  const audioCached = cached ? count(cached.audio_tokens) : Math.min(count(input.cached_tokens), count(input.audio_tokens));
+  const audioCached = cached
+    ? count(cached.audio_tokens)
+    : Math.min(count(input.cached_tokens), count(input.audio_tokens));
   const textIn = count(count(input.text_tokens) - textCached);
   const imageIn = count(count(input.image_tokens) - imageCached);
   const explained = textIn + imageIn + textCached + audioCached + imageCached;
@@ -71,5 +73,12 @@ export function count(value: number | undefined): number {
 }
 
 function captionRates(textInput: number, audioInput: number, textOutput: number): Rates {
-  return { textInput, textCachedInput: textInput, textOutput, audioInput, audioCachedInput: audioInput, audioOutput: textOutput };
+  return {
+    textInput,
+    textCachedInput: textInput,
+    textOutput,
+    audioInput,
+    audioCachedInput: audioInput,
+    audioOutput: textOutput,
+  };
 }

@@ -4,7 +4,13 @@ import { voiceCardView } from './cardView.ts';
 
 const viewAfter = (...events: VoiceCardEvent[]) => voiceCardView(events.reduce(reduceVoiceCard, EMPTY_VOICE_CARD));
 const speech: VoiceCardEvent = { type: 'interruption', reason: 'user-speech' };
-const says = (text: string, responseId: string): VoiceCardEvent => ({ type: 'transcript', role: 'assistant', text, final: false, responseId });
+const says = (text: string, responseId: string): VoiceCardEvent => ({
+  type: 'transcript',
+  role: 'assistant',
+  text,
+  final: false,
+  responseId,
+});
 const ran = (name: string, result: Record<string, unknown>): VoiceCardEvent[] => [
   { type: 'action-call', name, callId: 'a', arguments: {} },
   { type: 'action-result', name, callId: 'a', result: { ok: true, ...result } },
@@ -17,13 +23,18 @@ test('the words of one response join, and a dismissed card waits for the next tu
 });
 
 test('a step follows its outlines to the last', () => {
-  const marked = ran('annotate_map', { outlinePending: true, items: ['x', 'y'].map((id) => ({ id, ok: true, outlinePending: true })) });
+  const marked = ran('annotate_map', {
+    outlinePending: true,
+    items: ['x', 'y'].map((id) => ({ id, ok: true, outlinePending: true })),
+  });
   const traced = (id: string): VoiceCardEvent => ({ type: 'outline', id, status: 'resolved' });
   expect(viewAfter(...marked, traced('x')).steps).toMatchObject([{ status: 'done', detail: 'Tracing outline' }]);
   expect(viewAfter(...marked, traced('x'), traced('y')).steps).toMatchObject([{ detail: 'Outline traced' }]);
 });
 
 test('no caveat of a count is dropped', () => {
-  const { notes } = viewAfter(...ran('analyst_query', { count: 1, coverage: { note: [...'123456789'].join(';') } })).result;
+  const { notes } = viewAfter(
+    ...ran('analyst_query', { count: 1, coverage: { note: [...'123456789'].join(';') } }),
+  ).result;
   expect(notes).toEqual(['1', '2', '3', '4', '5', '6; 7; 8; 9']);
 });

@@ -59,7 +59,10 @@ export function reduceVoiceCard(state: VoiceCardState, event: VoiceCardEvent): V
     case 'pointer': {
       const { pointer } = event;
       if (!pointer) return state.pointer ? { ...state, pointer: undefined } : state;
-      return shown(state, { pointer, announce: `${pointer.kind === 'here' ? 'Here' : 'This'}: ${clampText(pointer.label, 32)}` });
+      return shown(state, {
+        pointer,
+        announce: `${pointer.kind === 'here' ? 'Here' : 'This'}: ${clampText(pointer.label, 32)}`,
+      });
     }
     case 'transcript':
       return event.text ? withTranscript(state, event) : state;
@@ -80,7 +83,10 @@ export function reduceVoiceCard(state: VoiceCardState, event: VoiceCardEvent): V
   }
 }
 
-function withTranscript(state: VoiceCardState, { role, text, final, responseId }: EventOf<'transcript'>): VoiceCardState {
+function withTranscript(
+  state: VoiceCardState,
+  { role, text, final, responseId }: EventOf<'transcript'>,
+): VoiceCardState {
   const caption = lastCharacters(text.replace(/\s+/g, ' ').trim());
   if (role === 'user') return shown(state, { user: caption });
   if (final) return shown(state, { assistant: caption, assistantResponse: responseId, announce: caption });
@@ -100,7 +106,11 @@ function withResult(state: VoiceCardState, event: EventOf<'action-result'>): Voi
   const card = buildResultCard(name, result);
   if (!card) return next;
   const { display, referents } = card;
-  return { ...next, result: { display, referents: normalizeReferents(referents) }, announce: clampText(display.title, 64) };
+  return {
+    ...next,
+    result: { display, referents: normalizeReferents(referents) },
+    announce: clampText(display.title, 64),
+  };
 }
 
 function withOutline(state: VoiceCardState, { id, status }: EventOf<'outline'>): VoiceCardState {
@@ -115,7 +125,10 @@ function pendingOutlineIds({ outlinePending, items }: ToolOutput): string[] {
   return items.filter((item) => item.ok && item.outlinePending && item.id).map(({ id }) => String(id));
 }
 
-function runningStep({ steps }: VoiceCardState, { callId, name }: { callId?: string; name: string }): PlanStep | undefined {
+function runningStep(
+  { steps }: VoiceCardState,
+  { callId, name }: { callId?: string; name: string },
+): PlanStep | undefined {
   return steps.findLast((step) => step.status === 'running' && step.callId === callId && step.name === name);
 }
 

@@ -17,7 +17,11 @@ export function voiceCardView({ visible, user, pointer, assistant = '', steps, r
     busy,
     phase: busy ? 'WORKING' : steps.length > 0 ? 'DONE' : '',
     user: { visible: user !== undefined, text: user || '…' },
-    pointer: { visible: pointer !== undefined, kind: pointer?.kind === 'here' ? 'HERE' : 'THIS', text: clampText(pointer?.label, 32) },
+    pointer: {
+      visible: pointer !== undefined,
+      kind: pointer?.kind === 'here' ? 'HERE' : 'THIS',
+      text: clampText(pointer?.label, 32),
+    },
     assistant: { visible: assistant !== '', text: assistant },
     steps: steps.map(({ label, status, detail }) => ({ label, status, statusText: STEP_STATUS_TEXT[status], detail })),
     result: {

@@ -63,9 +63,15 @@ export class VoiceCard {
     fill('plan', steps.map(stepItem));
     show('result', result.visible);
     write('result-title', result.title);
-    fill('chips', result.chips.map((chip) => element('span', { class: 'zlm-voice-card-chip', 'data-tone': chip }, chip)));
+    fill(
+      'chips',
+      result.chips.map((chip) => element('span', { class: 'zlm-voice-card-chip', 'data-tone': chip }, chip)),
+    );
     fill('lines', items(result.lines));
-    fill('referents', result.referents.map(({ n, label }) => element('li', { value: String(n) }, label)));
+    fill(
+      'referents',
+      result.referents.map(({ n, label }) => element('li', { value: String(n) }, label)),
+    );
     fill('note-list', items(result.notes));
     show('notes', result.notes.length > 0);
     write('live', announce);

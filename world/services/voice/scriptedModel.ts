@@ -15,7 +15,12 @@ export interface ClientEvent {
   readonly event_id?: string;
   readonly item_id?: string;
   readonly item?: { id?: string; type: string; call_id?: string; output?: string; content?: { text?: string }[] };
-  readonly response?: { conversation?: string; metadata?: object; instructions?: string; input?: ClientEvent['item'][] };
+  readonly response?: {
+    conversation?: string;
+    metadata?: object;
+    instructions?: string;
+    input?: ClientEvent['item'][];
+  };
 }
 
 /** Time passes in audio packets. */
@@ -76,7 +81,8 @@ export class ScriptedModel {
     if (utterance) {
       utterance.lastedMs += TICK_MS;
       utterance.silentMs = isMicrophoneLoud ? 0 : utterance.silentMs + TICK_MS;
-      if (utterance.silentMs >= SILENCE_MS || utterance.lastedMs >= MAX_UTTERANCE_MS) this.#endUtterance(utterance.itemId);
+      if (utterance.silentMs >= SILENCE_MS || utterance.lastedMs >= MAX_UTTERANCE_MS)
+        this.#endUtterance(utterance.itemId);
     } else if (isMicrophoneLoud && this.#script.length > 0) {
       this.#beginUtterance();
     }
@@ -97,11 +103,17 @@ export class ScriptedModel {
         break;
       case 'response.create':
         if (this.#response) {
-          this.#refuse(event, 'conversation_already_has_active_response', 'Conversation already has an active response in progress.');
+          this.#refuse(
+            event,
+            'conversation_already_has_active_response',
+            'Conversation already has an active response in progress.',
+          );
         } else if (response?.conversation === 'none') {
           this.#speak({ say: response.input?.[0]?.content?.[0]?.text ?? '' }, response.metadata);
         } else {
-          this.#speak(this.#openCalls.size > 0 ? { say: 'One moment.' } : (this.#turn ?? { say: 'I only play a script.' }));
+          this.#speak(
+            this.#openCalls.size > 0 ? { say: 'One moment.' } : (this.#turn ?? { say: 'I only play a script.' }),
+          );
         }
         break;
       case 'response.cancel':
@@ -142,7 +154,11 @@ export class ScriptedModel {
       const item = { id: this.#id('item'), type: 'function_call', ...fields };
       const place = this.#openItem(response, { ...item, arguments: '' });
       this.#openCalls.add(fields.call_id);
-      this.#emit('response.function_call_arguments.delta', { ...place, call_id: fields.call_id, delta: fields.arguments });
+      this.#emit('response.function_call_arguments.delta', {
+        ...place,
+        call_id: fields.call_id,
+        delta: fields.arguments,
+      });
       this.#emit('response.function_call_arguments.done', { ...place, ...fields });
       this.#closeItem(response, item);
     }
@@ -208,7 +224,9 @@ export class ScriptedModel {
   }
 
   #refuse({ event_id }: ClientEvent, code: string, message: string): void {
-    this.#emit('error', { error: { type: 'invalid_request_error', code, message, param: null, event_id: event_id ?? null } });
+    this.#emit('error', {
+      error: { type: 'invalid_request_error', code, message, param: null, event_id: event_id ?? null },
+    });
   }
 
   #emit(type: string, fields: object): void {
@@ -221,7 +239,15 @@ export class ScriptedModel {
 }
 
 function describe({ id, output, metadata }: RunningResponse, state: object) {
-  return { object: 'realtime.response', id, status_details: null, output, output_modalities: ['audio'], metadata, ...state };
+  return {
+    object: 'realtime.response',
+    id,
+    status_details: null,
+    output,
+    output_modalities: ['audio'],
+    metadata,
+    ...state,
+  };
 }
 
 /** Counts one tick off. */

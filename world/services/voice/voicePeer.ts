@@ -30,7 +30,10 @@ export async function answerCall(offerSdp: string, script: ScriptedTurn[]) {
   let timer: ReturnType<typeof setInterval> | undefined;
 
   function converse(opened: RTCDataChannel): void {
-    const model = new ScriptedModel(script, (event) => opened.readyState === 'open' && opened.send(JSON.stringify(event)));
+    const model = new ScriptedModel(
+      script,
+      (event) => opened.readyState === 'open' && opened.send(JSON.stringify(event)),
+    );
     let [packet, loudBefore] = [0, record.loudPackets];
     record.isOpen = true;
     opened.onMessage.subscribe((text) => {
