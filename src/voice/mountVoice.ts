@@ -22,6 +22,7 @@ export interface MountVoiceOptions extends VoiceTools {
 }
 
 export interface VoiceHandle extends RealtimeVoiceController, Omit<VoiceTools, 'pointer'> {
+  readonly pointer: VoiceTools['pointer'];
   readonly session: VoiceSession;
   readonly voiceCard: VoiceCard;
 }
@@ -50,7 +51,7 @@ export function mountRealtimeVoice(options: MountVoiceOptions): VoiceHandle {
     signal,
     createAdapter: (context) => new RealtimeVoiceController({ ...context, ui, view, pointer, dataManager, radioLayer }),
   });
-  const handle: VoiceHandle = Object.assign(session.adapter, { session, voiceCard, runner, referents });
+  const handle: VoiceHandle = Object.assign(session.adapter, { session, voiceCard, runner, pointer, referents });
   const { lifetime, input, cost } = handle;
 
   session.subscribe((event) => {
