@@ -2,6 +2,7 @@ import type { AdminPack } from '../../../contract/boundaryPacks.ts';
 import type { LatLon } from '../../../contract/geo.ts';
 import type { LonLatRing } from '../../../contract/rings.ts';
 import { pause } from '../../lib/abort.ts';
+import { singleFlight } from '../../lib/singleFlight.ts';
 import { type AdminGeometry, decodeAdminGeometry, distanceToBoxKm, polygonContains } from './adminGeometry.ts';
 import {
   type AdminEntry,
@@ -15,7 +16,7 @@ import {
   isProminent,
 } from './adminIndexes.ts';
 import { adminKey, type BoundaryQuery, parseBoundaryQuery } from './boundaryQuery.ts';
-import { type LoadPack, singleFlight } from './packLoader.ts';
+import type { LoadPack } from './packLoader.ts';
 
 export interface AdminBoundary extends AdminGeometry {
   readonly kind: AdminKind;

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { singleFlight } from '../../lib/singleFlight.ts';
 import { testPacks } from '../testing/testPlaces.ts';
-import { singleFlight } from './packLoader.ts';
 
 const packs = testPacks();
 const ATLANTA = { lat: 33.7, lon: -84.4 };

@@ -1,9 +1,10 @@
 import type { PlainRingPack } from '../../../contract/boundaryPacks.ts';
 import { haversineKm } from '../../../contract/geo.ts';
 import { type LonLatRing, pointInLonLatRing, ringAreaKm2 } from '../../../contract/rings.ts';
+import { singleFlight } from '../../lib/singleFlight.ts';
 import { foldName } from '../names.ts';
 import { boxOfRings } from './adminGeometry.ts';
-import { type LoadPack, singleFlight } from './packLoader.ts';
+import type { LoadPack } from './packLoader.ts';
 
 export interface NaturalRegion {
   readonly name: string;

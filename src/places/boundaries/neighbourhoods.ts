@@ -1,9 +1,10 @@
 import type { NeighbourhoodPack } from '../../../contract/boundaryPacks.ts';
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { LonLatRing } from '../../../contract/rings.ts';
+import { singleFlight } from '../../lib/singleFlight.ts';
 import { bestOf, foldName } from '../names.ts';
 import { polygonContains } from './adminGeometry.ts';
-import { type LoadPack, singleFlight } from './packLoader.ts';
+import type { LoadPack } from './packLoader.ts';
 
 const NEIGHBOURHOOD_PACKS = [{ id: 'san-francisco', west: -122.55, south: 37.7, east: -122.35, north: 37.84 }];
 const NEIGHBOURHOOD_ALIASES = new Map([

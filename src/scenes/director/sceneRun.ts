@@ -1,6 +1,7 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { SceneRefusal } from '../../data/sceneHooks.ts';
 import { clamp } from '../../lib/clamp.ts';
+import { sum } from '../../lib/sum.ts';
 import {
   buildPlaybackQueue,
   type PlaylistAdapter,
@@ -11,7 +12,6 @@ import {
 import { WAIT_SLICE_MS } from './sceneClock.ts';
 import { type ScenePlayback, tokenOf } from './scenePlayback.ts';
 import { shotName } from './sceneReporter.ts';
-import { sum } from './sceneTimeline.ts';
 import { refusal } from './shotLoader.ts';
 
 const MAX_MEDIA_WAIT_MS = 20_000;

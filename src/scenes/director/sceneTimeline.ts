@@ -1,5 +1,6 @@
 import type { SceneBeatControls, SceneBeatParams, SceneTimelineSeek, SceneTravel } from '../../data/sceneHooks.ts';
 import { clamp } from '../../lib/clamp.ts';
+import { sum } from '../../lib/sum.ts';
 import {
   type CameraPose,
   cloneJson,
@@ -220,8 +221,4 @@ function playbackControls(
 function timelineSeekOf(seek: SceneTimelineSeek): SceneTimelineSeek {
   const { shotElapsedSec, flightDurationSec, holdDurationSec, holdElapsedSec, cameraProgress, holdProgress } = seek;
   return { shotElapsedSec, flightDurationSec, holdDurationSec, holdElapsedSec, cameraProgress, holdProgress };
-}
-
-export function sum(values: readonly number[]): number {
-  return values.reduce((total, value) => total + value, 0);
 }

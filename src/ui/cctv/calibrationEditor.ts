@@ -1,9 +1,10 @@
 import type { LayerParams } from '../../data/dataLayer.ts';
 import { type CalBadge, type CameraPose, wrapHeadingDelta } from '../../layers/cameras/cctv/model/pose.ts';
 import type { CctvCameraState } from '../../layers/cameras/cctv/presenter.ts';
+import { setText } from '../../lib/dom.ts';
 import { element } from '../../lib/element.ts';
 import type { Lifetime } from '../../lib/lifetime.ts';
-import { cctvElement, setText, showSwitch } from './cctvElements.ts';
+import { cctvElement, showSwitch } from './cctvElements.ts';
 
 interface CalField {
   readonly label: string;

@@ -1,5 +1,6 @@
 import type { CctvCameraState } from '../../layers/cameras/cctv/presenter.ts';
-import { cctvElement, setText } from './cctvElements.ts';
+import { setText } from '../../lib/dom.ts';
+import { cctvElement } from './cctvElements.ts';
 import { startCctvVideoMirror } from './videoMirror.ts';
 
 /** The panel's picture, live or still, and the badge that says which it is. */

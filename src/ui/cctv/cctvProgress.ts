@@ -1,6 +1,7 @@
 import type { CctvUiState } from '../../layers/cameras/cctv/presenter.ts';
+import { setText } from '../../lib/dom.ts';
 import { setSplitFlapText } from '../messages/splitFlap.ts';
-import { cctvElement, setText } from './cctvElements.ts';
+import { cctvElement } from './cctvElements.ts';
 
 const READY_SHOWN_MS = 1500;
 const TYPING = { everyMs: 20, letters: 3 };

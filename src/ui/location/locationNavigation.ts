@@ -65,6 +65,10 @@ export class LocationNavigation {
     this.#renderStatus();
   }
 
+  get orbiting(): boolean {
+    return this.#orbit.active;
+  }
+
   subscribeLocationSearch(listener: LocationSearchListener, options?: { emitCurrent?: boolean }): () => void {
     return this.#search.subscribe(listener, options);
   }

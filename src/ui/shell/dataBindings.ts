@@ -5,6 +5,7 @@ import type { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoord
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
+import { normalizeAddress } from '../../layers/aircraft/tracking/trackingWish.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import {
   flyToWorldTarget,
@@ -134,14 +135,6 @@ export class DataBindings {
 
 function isFollowing(layerId: string): layerId is keyof typeof FOLLOW_PARAMS {
   return Object.hasOwn(FOLLOW_PARAMS, layerId);
-}
-
-function normalizeAddress(id: unknown): string | null {
-  return (
-    String(id ?? '')
-      .trim()
-      .toLowerCase() || null
-  );
 }
 
 function normalizeCatalogNumber(id: unknown): number | null {

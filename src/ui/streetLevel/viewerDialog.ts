@@ -24,7 +24,7 @@ export function showAsDialog(area: HTMLElement, onEscape: () => void, fallbackFo
     home.replaceWith(area);
   });
 
-  // Clean view and the cockpit hide the dialog by a class of the body; the page must be usable meanwhile.
+  // Clean view, recording and the cockpit hide the dialog by a class of the body; the page must be usable meanwhile.
   const madeInert = new Set<HTMLElement>();
   const releasePage = () => {
     for (const other of madeInert) other.inert = false;

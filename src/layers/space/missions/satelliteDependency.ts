@@ -35,6 +35,9 @@ export function createSatelliteDependency(manager: DataManager) {
       // At the page's end it may be gone already.
       if (!manager.setLayerParams(SATELLITES, params) && !manager.layers.has(SATELLITES)) return;
       if (!(await turn(enabled))) throw new Error('Space Missions could not restore the satellites layer');
+      // Camera moves in between took the follow out of the link. Now that it goes on, it belongs there again.
+      const followed = manager.getLayerParams(SATELLITES)?.selectedSatTrackingId;
+      if (followed) manager.adoptLayerParams(SATELLITES, { selectedSatTrackingId: followed }, { origin: 'tool' });
     },
   };
 }

@@ -1,8 +1,8 @@
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { sum } from '../../../lib/sum.ts';
 import { layoutLeftPanelStack } from './leftPanelStack.ts';
 import { AUTO_COLLAPSED, giveBack, type HudState, isOpen, isPhone, markCollapsed, setProperty } from './panelStack.ts';
 import { layoutRightPanelStack } from './rightPanelStack.ts';
-import { sum } from './stackHeights.ts';
 
 type Side = 'left' | 'right';
 

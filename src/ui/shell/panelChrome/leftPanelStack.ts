@@ -1,3 +1,4 @@
+import { sum } from '../../../lib/sum.ts';
 import {
   AUTO_COLLAPSED,
   giveBack,
@@ -13,7 +14,7 @@ import {
   setProperty,
   stackPanels,
 } from './panelStack.ts';
-import { type Band, centerSafeBand, choosePanelsToAutoCollapse, splitStackHeights, sum } from './stackHeights.ts';
+import { type Band, centerSafeBand, choosePanelsToAutoCollapse, splitStackHeights } from './stackHeights.ts';
 
 /**
  * How the column stands: at its usual height, centred on the page when it is taller, or from edge to edge with only the

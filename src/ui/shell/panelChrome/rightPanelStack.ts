@@ -1,3 +1,4 @@
+import { sum } from '../../../lib/sum.ts';
 import { placePanelInLane, useExclusivePanelLayout } from './panelLane.ts';
 import {
   ACCORDION_COLLAPSED,
@@ -15,7 +16,7 @@ import {
   setProperty,
   stackPanels,
 } from './panelStack.ts';
-import { choosePanelsToAutoCollapse, splitStackHeights, sum } from './stackHeights.ts';
+import { choosePanelsToAutoCollapse, splitStackHeights } from './stackHeights.ts';
 
 export interface RightPanelStackOptions extends PanelStackOptions {
   /** Where the left column begins, in pixels: the rail starts level with it. */

@@ -1,4 +1,5 @@
 import { clamp } from '../../../lib/clamp.ts';
+import { sum } from '../../../lib/sum.ts';
 
 export interface SplitStackHeightsOptions {
   /** What each panel would need to show everything. */
@@ -75,8 +76,4 @@ export function centerSafeBand({ viewportHeight, band, freeBand, minimumHeight }
     bottom = Math.min(high, Math.max(bottom, top + minimumHeight));
   }
   return { top, bottom };
-}
-
-export function sum(values: readonly number[]): number {
-  return values.reduce((total, value) => total + value, 0);
 }

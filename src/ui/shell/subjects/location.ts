@@ -54,5 +54,7 @@ export const location: ShellSubject = {
     subscribeLocationSearch: (listener, options) => parts.location.subscribeLocationSearch(listener, options),
   }),
 
+  controlState: ({ location }) => ({ orbiting: location.orbiting }),
+
   tearDown: ({ location }) => location?.destroy(),
 };
