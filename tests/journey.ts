@@ -28,15 +28,8 @@ export interface Visit {
 
 /** The whole application over the simulated Earth: the built page, the real server, a real browser. */
 export async function startJourney(settings: Record<string, string> = {}): Promise<Journey> {
-  const folder = mkdtempSync(join(tmpdir(), 'zelmora-journey-'));
   const world = await startWorld();
-  const server = await startServer(
-    readSettings(
-      { ...world.settings, ZLM_FETCH_PACKS: 'off', ...settings, ZLM_CACHE_FOLDER: join(folder, 'cache') },
-      join(folder, '.env'),
-    ),
-    { port: 0, now: world.clock.now, packs: OUTSIDE_PACKS },
-  );
+  const server = await startServerOver(world, settings);
   const browser: Browser = await chromium.launch({
     executablePath: findBrowser(),
     args: [
@@ -65,6 +58,24 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
     async end() {
       await browser.close();
       await Promise.all([server.close(), world.close()]);
+    },
+  };
+}
+
+/** The real server with an empty cache of its own. */
+export async function startServerOver(world: RunningWorld, settings: Record<string, string> = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'zelmora-journey-'));
+  const server = await startServer(
+    readSettings(
+      { ...world.settings, ZLM_FETCH_PACKS: 'off', ...settings, ZLM_CACHE_FOLDER: join(folder, 'cache') },
+      join(folder, '.env'),
+    ),
+    { port: 0, now: world.clock.now, packs: OUTSIDE_PACKS },
+  );
+  return {
+    url: server.url,
+    async close() {
+      await server.close();
       rmSync(folder, { recursive: true, force: true });
     },
   };

@@ -2,6 +2,7 @@ import type { ToolDefinition } from '../runtime/defineTool.ts';
 import { aircraftInArea, findAircraft, getAircraftInfo, getAircraftTrack } from './aircraft.ts';
 import { getHudCaption, getRegionalBrief, militaryAwareness, situationBrief } from './briefs.ts';
 import { findAlprCameras, findCctvCameras, getCctvSnapshot } from './cameras.ts';
+import { getBhoteKoshiFlood } from './flood.ts';
 import { getMapFeatures, getRecentImagery, getTerrainHeight } from './ground.ts';
 import { getActiveFires, getEarthquakes, getFirePerimeters } from './hazards.ts';
 import { panelRequest } from './host/panelRequest.ts';
@@ -45,6 +46,7 @@ export const coreTools: readonly ToolDefinition[] = Object.freeze([
   getRecentImagery,
   findSubmarineCables,
   findInfrastructure,
+  getBhoteKoshiFlood,
   getRegionalBrief,
   getCyclones,
   getFirePerimeters,

@@ -64,8 +64,11 @@ export const findVessel = queryTool('find_vessel', ['vessels'], async (args, con
   };
 });
 
-export const getVesselTrack = queryTool('get_vessel_track', ['vessels'], async ({ mmsi }, { services, signal }) => {
+export const getVesselTrack = queryTool('get_vessel_track', ['vessels'], async ({ mmsi }, context) => {
+  const { services, signal } = context;
   const { records } = await services.vessels.getTrack!(mmsi, { signal });
+  // An empty track doesn't tell whether the server hears any ship at all. A snapshot does, and fails if not.
+  if (records.length === 0) await vesselSnapshot(context);
   const { summary, newest, track } = describeTrack(mmsi, records);
   const view = newest && toolView(services, { point: newest, layers: [LAYER], altitudeM: 20_000 });
   return { summary, data: { view, mmsi, ...track } };

@@ -1,4 +1,5 @@
 import { degrees, type LatLon, radians, wrapLongitude } from '../../../../contract/geo.ts';
+import { ICAO24_SCHEMA } from '../../../../contract/tools/queryArguments.ts';
 import { QUERY_TOOLS } from '../../../../contract/tools/queryTools.ts';
 import type { SchemaValue } from '../../../../contract/tools/toolSchema.ts';
 import { buildViewLink, normalizeView, VIEW_LINK_SCHEMA, type ViewLink } from '../../../data/links/viewLinks.ts';
@@ -65,11 +66,12 @@ async function buildShowView({ view: earlier, area: areaArgument, ...changes }: 
   }
 }
 
-async function followPosition({ kind, id }: { kind: string; id: string }, { tools, signal }: QueryContext) {
-  if (kind !== 'aircraft' && kind !== 'military_aircraft') return undefined;
-  const found = await tools.call('find_aircraft', { icao24: id }).catch(() => null);
-  signal?.throwIfAborted();
-  return (found?.data as { rows: LatLon[] } | undefined)?.rows[0];
+/** A feed that fails fails the call: that is not the same as an aircraft that nobody reports. */
+async function followPosition({ kind, id }: { kind: string; id: string }, { tools }: QueryContext) {
+  const isAircraft = (kind === 'aircraft' || kind === 'military_aircraft') && RegExp(ICAO24_SCHEMA.pattern).test(id);
+  if (!isAircraft || !tools.has('find_aircraft')) return undefined;
+  const { data } = await tools.call('find_aircraft', { icao24: id });
+  return (data as { rows: LatLon[] }).rows[0];
 }
 
 /** Moves a tilted camera back from the place that it stands above, so that it looks at that place. */

@@ -1,0 +1,42 @@
+import { Cartographic } from '@cesium/engine';
+import type { LonLat } from '../../../../contract/geo.ts';
+import type { DataLayer, LayerStats } from '../../../data/dataLayer.ts';
+import { isLayerWarming, runAnalystQueryTool } from '../analystTool.ts';
+import { createAnalystQueryEngine } from '../queryEngine.ts';
+import { type AnalystLayers, createAnalystRecordSource } from '../recordSource.ts';
+
+const EASTLAND: LonLat[] = [
+  [1, -1],
+  [9, -1],
+  [9, 1],
+  [1, 1],
+];
+
+/** The tool over layers that hold these records; any other layer is off. The view reaches 160 km from 0, 0. */
+export function createTestAnalyst(
+  records: Record<string, readonly object[]>,
+  { stats = {}, context, cap }: { stats?: Record<string, LayerStats>; context?: DataLayer; cap?: number } = {},
+) {
+  const modules: DataLayer[] = Object.keys(records).map((id) => ({
+    id,
+    getAnalystRecords: (limit) => records[id]!.slice(0, limit),
+    getStats: () => ({ count: records[id]!.length, ...stats[id] }),
+  }));
+  const dataManager: AnalystLayers = {
+    layers: new Map([...modules, ...(context ? [context] : [])].map((module) => [module.id, { module }])),
+    isEnabled: (id) => id in records,
+    getAll: () => [],
+  };
+  const enabledAt = new Map<string, number>();
+  const viewer = { camera: { positionCartographic: Cartographic.fromDegrees(0, 0, 100_000) } };
+  const engine = createAnalystQueryEngine(
+    createAnalystRecordSource(viewer, dataManager, {
+      recordLimitByLayer: cap ? { flights: cap } : {},
+      isWarming: (id) => isLayerWarming(enabledAt, id),
+      resolveRegionRing: async (name) => (name === 'east' ? { name: 'Eastland', ring: EASTLAND } : null),
+    }),
+  );
+  const ask = (args: Record<string, unknown>, isCurrent = () => true) =>
+    runAnalystQueryTool(engine, dataManager, args, enabledAt, isCurrent);
+  return { ask, engine, enabledAt };
+}
