@@ -43,7 +43,7 @@ async function kmFromCamera(lat: number, lon: number): Promise<number> {
 }
 
 beforeAll(async () => {
-  journey = await startJourney();
+  journey = await startJourney({ FIRMS_MAP_KEY: 'simulated' });
   ({ page } = await journey.open('/#v=2&lat=30.27&lon=-97.74&alt=400000&pitch=-90', { viewport: SIZE }));
   await untilReady(page);
 });
@@ -179,6 +179,19 @@ test('"this" is what lies under the pointer', async () => {
   expect(tracked).toMatchObject({ ok: true, latitude: expect.closeTo(lat, 1), resolvedFrom: { source: 'pointer' } });
   expect(await run('stop_tracking')).toMatchObject({ released: ['ais-live-vessels'] });
   await setLayer('ships', false);
+});
+
+test('"fire" flies to the strongest fire, and a number to that item of the list', async () => {
+  await setLayer('fires', true);
+  const ranked = await run('analyst_query', { layers: ['local-firms'], scope: { kind: 'anywhere' }, sortBy: 'frp' });
+  const [first, second] = ranked.items as { frp: number; lat: number; lon: number }[];
+  expect(await run('track_entity', { query: 'the biggest fire' })).toMatchObject({ kind: 'fire', frp: first!.frp });
+  expect(await run('fly_to_location', { referent: 2, rangeM: 20_000, waitForArrival: true })).toMatchObject({
+    arrived: true,
+    latitude: expect.closeTo(second!.lat, 3),
+  });
+  expect(await kmFromCamera(second!.lat, second!.lon)).toBeLessThan(20);
+  await setLayer('fires', false);
 });
 
 test('passes, things in view, cameras, radio and scenes', async () => {
