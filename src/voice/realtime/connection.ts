@@ -174,7 +174,8 @@ export class RealtimeConnection {
     call.listen(dc, 'close', () => this.#fail('Realtime data channel closed'));
   }
 
-  #fail(source: string, error?: unknown): void {
+  /** The browser gives no reason for a lost line. */
+  #fail(source: string, error: unknown = new Error('The call to the voice service was cut off.')): void {
     this.#voice.fatalError(source, error, this.#voice.diagnostics.connectionDiagnostics());
   }
 
