@@ -29,6 +29,12 @@ test('a click on a station plays it, the dial tunes by keys and pointer, and a d
 
   await expect.poll(() => page.mouse.click(450, 310).then(status), PATIENCE).toMatch(/^(Connecting|Playing)/);
   await expect.poll(status, PATIENCE).toMatch(/^Playing .*Perth/);
+  const playButton = page.locator('#radio-play-btn');
+  const isInSight = (button: Element) => {
+    const { x, y, width, height } = button.getBoundingClientRect();
+    return document.elementFromPoint(x + width / 2, y + height / 2) === button;
+  };
+  await expect.poll(() => playButton.evaluate(isInSight), PATIENCE).toBe(true);
   await expect.poll(() => journey.world.getRequests()['radio-browser'], PATIENCE).toBe(2);
 
   const dial = page.locator('#radio-tuner-slider');

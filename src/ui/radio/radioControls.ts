@@ -120,7 +120,11 @@ export function createRadioControls({
     },
     { capture: true },
   );
-  lifetime.listen(document, 'zlm:radio-selected', () => setPanelCollapsed(SECTION, false));
+  lifetime.listen(document, 'zlm:radio-selected', () => {
+    setPanelCollapsed(SECTION, false);
+    // In a low window, PAUSE and the word of a dead stream would lie below the edge.
+    reveal('radio-playback-state', 'nearest');
+  });
   lifetime.add(radio.subscribe(render));
   syncContextRadioLauncherState();
 
