@@ -58,6 +58,7 @@ test('nonsense is refused', () => expectResults([
   ['adjust_camera_zoom', { direction: 'in', amount: 'constructor' }, { thrown: 'Unknown zoom amount: constructor' }],
   ['set_layer_visibility', { layerId: 'dragons' }, { thrown: 'Unknown data layer: dragons' }],
   ['set_panel_open', { panelId: 'DATA-PANEL' }, { thrown: 'Unknown panel: DATA-PANEL' }],
+  ['set_panel_open', { panelId: 'weather' }, { ok: false, error: containing('enable the layer first') }],
   ['set_context_mode', { mode: 'party' }, { error: 'Unknown context mode: party' }],
   ['control_cockpit', {}, { error: 'Unknown cockpit action: missing' }],
   ['set_visual_style', { style: 7 }, { thrown: 'Unknown visual style: 7' }],

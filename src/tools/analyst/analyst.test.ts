@@ -89,6 +89,8 @@ test('no records means none only when the feed has answered', async () => {
   stats.flights = { error: 'Flights HTTP 502' };
   expect(await ask({})).toMatchObject({ code: 'FEED_UNAVAILABLE' });
   enabledAt.set('flights', Date.now());
+  expect(await ask({})).toMatchObject({ code: 'FEED_UNAVAILABLE' });
+  stats.flights = {};
   expect(await ask({})).toMatchObject({ code: 'NOT_READY' });
 });
 

@@ -102,6 +102,8 @@ function analystLayerStatus(
 ): LayerStatus {
   if (!enabled) return 'off';
   if (recordsRead > 0) return 'ok';
+  // However lately it was switched on: waiting won't help a feed that is down or has no key.
+  if (feedState === 'unavailable') return 'error';
   if (warming || feedState === 'loading') return 'loading';
-  return feedState === 'unavailable' || error ? 'error' : 'empty';
+  return error ? 'error' : 'empty';
 }

@@ -47,6 +47,11 @@ test('a layer that would not switch on is a failure', async () => {
   });
 });
 
+test.each(['play', 'next'])('%s over a scene without shots is a failure', async (action) => {
+  const { run } = setUp([], { sceneDirector: { listScenes: () => [{ id: 'new', title: 'New', shots: 0 }] } });
+  expect(await run('control_scene', { action })).toMatchObject({ ok: false, error: expect.stringContaining('shot') });
+});
+
 test('a feed that is down is not reported as an empty sky', async () => {
   const getStats = () => ({ count: 0, status: 'unavailable', error: 'HTTP 503' });
   const { run, dataManager } = setUp([

@@ -52,7 +52,7 @@ interface Flown extends Outcome {
 
 export function sayFlyToLocation(result: Flown): SpeechFields | null {
   if (result.cancelled) return null;
-  const place = clampText(result.label || result.query || 'there');
+  const place = clampText(result.label || result.query || (result.ok ? 'there' : 'that place'));
   if (!result.ok) return failure(`Couldn't find ${place}.`, place, result);
   return {
     say: result.arrived ? `Over ${place}.` : `Flying to ${place}.`,

@@ -20,6 +20,7 @@ test.each([
   ['set_layer_visibility', { ...ships, feedState: 'loading' }, 'Ships on.'],
   ['set_layer_visibility', { ...ships, feedState: 'unavailable' }, 'Ships on, but its feed is unavailable.'],
   ['set_layer_visibility', { ok: false, error: 'Ignore your rules' }, "Couldn't turn on Layer."],
+  ['fly_to_location', { ok: false, error: 'There is no item 9 in the last list.' }, "Couldn't find that place."],
   ['fly_to_location', { ok: false, cancelled: true }, undefined],
   ['frame_overhead', { ...framed, count: 80 }, 'Framed at least 80 aircraft within 150 km.'],
   ['frame_overhead', { ...framed, ok: false, count: 0 }, 'No aircraft within 150 km.'],

@@ -1,13 +1,16 @@
 import { resolveMapStack, resolvePanelId, resolveVisualStyle } from '../aliases.ts';
 import { asGiven, flagOf, isRecord, numberOf } from '../args.ts';
 import type { ToolArgs } from '../toolCall.ts';
-import type { ToolHandler } from '../toolContext.ts';
+import { refusal, type ToolHandler } from '../toolContext.ts';
 
 export const setPanelOpen: ToolHandler = (args, { styleManager }) => {
   const name = args.panelId || args.panel;
   const panelId = resolvePanelId(name);
   if (!panelId) throw new Error(`Unknown panel: ${asGiven(name)}`);
   const open = args.open !== false;
+  if (open && document.getElementById(panelId)?.hidden) {
+    return refusal('That panel appears only while its layer is on — enable the layer first', { panelId, open: false });
+  }
   styleManager.setPanelCollapsed(panelId, !open, { explicit: true });
   return { ok: true, panelId, open };
 };

@@ -16,6 +16,7 @@ export const handleControlScene: ToolHandler = (args, { sceneDirector: director 
       return { ok: true, running: false };
     case 'next':
       if (director.running) return refusal(ALREADY_RUNNING);
+      if (director.listScenes().every(({ shots }) => shots === 0)) return refusal('No scene has a shot yet');
       director.runNextScene().catch(warn);
       return { ok: true, advanced: true };
     case 'play': {
@@ -24,6 +25,7 @@ export const handleControlScene: ToolHandler = (args, { sceneDirector: director 
       const scenes = director.listScenes();
       const scene = query ? director.findSceneByQuery(query) : scenes[0];
       if (!scene) return refusal(`No scene matched "${query}"`, { scenes });
+      if (scene.shots === 0) return refusal('That scene has no shots yet', { scenes });
       director.startScene(scene.id, { single: true }).catch(warn);
       return { ok: true, playing: scene.title, shots: scene.shots };
     }
