@@ -56,7 +56,7 @@ const cases = (): Record<QueryToolName, [args: object, summary: RegExp]> => ({
   get_recent_imagery: [{ area }, /^Most recent image of /],
   find_submarine_cables: [{ area: america }, /^[1-9]\d* submarine cables .* landing points \(from a small sample/],
   find_infrastructure: [{ kind: 'dams', area: earth }, /^[1-9]\d* mapped dams/],
-  get_bhote_koshi_flood: [{}, /: 16 evidence records along a 66.5 km /],
+  get_bhote_koshi_flood: [{}, /: 16 evidence records along a 66.5 km .*placeholder pictures.*no witness post/],
   get_regional_brief: [{ location }, /^Travis County, Texas: .*°C.*; [1-9]\d* recent headlines/],
   get_cyclones: [{}, /^[1-9]\d* active tropical cyclones?; strongest /],
   get_fire_perimeters: [{ area: america }, /^[1-9]\d* mapped wildfire perimeter/],

@@ -39,6 +39,7 @@ export const getBhoteKoshiFlood = queryTool(
       summary: sentence(
         `${title}, observed ${observedDate}: ${plural(evidence.length, 'evidence record')}${phase ? ` in the ${phase} phase` : ''} along a ${lengthKm} km mapped flood path`,
         imagery.placeholder && 'a schematic reconstruction with placeholder pictures',
+        !linksPosts(pack) && 'the records are sites only, no witness post is linked',
       ),
       data: {
         view: layerView(services, FLOOD_EVENT_ID, box),
@@ -68,12 +69,19 @@ export const getBhoteKoshiFlood = queryTool(
 );
 
 /** Credits only what the pack really holds. */
-function floodAttribution({ imagery, geolocationMap }: FloodEventPack): string {
+function floodAttribution(pack: FloodEventPack): string {
+  const { imagery, geolocationMap } = pack;
   const map = geolocationMap?.credit ? ` and the ${geolocationMap.credit} geolocation map` : '';
   const pictures = imagery.placeholder
     ? 'drawn placeholders'
     : (imagery.credit ?? imagery.after.source ?? 'see the event pack');
-  return `Imagery: ${pictures}. Linked witness posts${map} keep their owners' terms.`;
+  const posts =
+    map || linksPosts(pack) ? `Linked witness posts${map} keep their owners' terms.` : 'No witness post is linked.';
+  return `Imagery: ${pictures}. Flood path: a computed line, schematic between the known sites. ${posts}`;
+}
+
+function linksPosts({ evidenceSpine, witnessAnchors }: FloodEventPack): boolean {
+  return evidenceSpine.some(({ media }) => media.sourceUrl) || witnessAnchors.some(({ sourceUrl }) => sourceUrl);
 }
 
 function evidenceRow(record: FloodObservation) {
