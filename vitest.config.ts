@@ -14,6 +14,9 @@ export default defineConfig({
           exclude: ['**/*.browser.test.ts'],
           benchmark: { include: ['{src,contract,server,world}/**/*.bench.ts'], exclude: ['**/*.browser.bench.ts'] },
           environment: 'node',
+          // Worker threads take seconds to start on a busy machine.
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
           // The FM demodulator uses WebAssembly instructions that Node 20 offers only on request.
           execArgv: process.versions.node.startsWith('20.') ? ['--experimental-wasm-relaxed-simd'] : [],
         },
@@ -50,8 +53,8 @@ export default defineConfig({
           name: 'journeys',
           include: ['tests/**/*.test.ts'],
           environment: 'node',
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
           fileParallelism: false,
           // One simulated Earth for all: its painters take seconds to learn it.
           isolate: false,

@@ -13,7 +13,7 @@ export interface LayerRow {
 
 // biome-ignore format: one line each
 export const LAYER_ROWS: readonly LayerRow[] = [
-  { id: 'flights', asks: /\/api\/flights/ },
+  { id: 'flights', asks: /\/api\/(flights|adsbdb)/ },
   { id: 'military', asks: /\/api\/military(\/|$)/ },
   { id: 'local-adsb', view: { lat: 30.27, lon: -97.74, heightM: 900_000 }, asks: /\/api\/local-receivers\// },
   { id: 'ais-live-vessels', asks: /\/api\/vessels/ },

@@ -198,6 +198,7 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
     /** The aircraft stay, so that they are back at once. */
     disable(): void {
       ingestion.abortActiveUpdates();
+      enrichment.dropWaiting();
       tracking.wish.cancel();
       for (const cleanUp of cleanups.splice(0)) cleanUp();
       following.release();

@@ -126,6 +126,7 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
       ambientBudget = ambientBudgetKnobs().ceil;
       refilledAt = null;
     },
+    dropWaiting: lookups.dropWaiting,
     getDiagnostics: () => ({ ...lookups.getDiagnostics(), ambientBudget }),
   });
 }
