@@ -75,7 +75,8 @@ export async function startWorld({
       return openToAll(new Response('The stand-in failed.', { status: 500 }));
     },
   });
-  const server = createServer(listener);
+  // A stand-in can hold the thread for seconds; a connection that timed out meanwhile would cut the next request.
+  const server = createServer({ keepAliveTimeout: 120_000 }, listener);
 
   const sockets = new WebSocketServer({ noServer: true });
   server.on('upgrade', (request: IncomingMessage, stream: Duplex, head: Buffer) => {

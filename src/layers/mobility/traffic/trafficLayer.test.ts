@@ -98,7 +98,8 @@ test('without a key the dots are simulated, drive the right way, and stay while 
   await new Promise((resolve) => setTimeout(resolve, 20));
   frame();
   const steps = [...longitudes()].map(([id, lon]) => lon - (before.get(id) ?? lon));
-  expect(Math.min(...steps)).toBeGreaterThanOrEqual(0);
+  // A dot that reaches the end of its road begins it again, far back.
+  expect(steps.filter((step) => step < 0 && step > -0.001)).toEqual([]);
   expect(Math.max(...steps)).toBeGreaterThan(0);
 
   const { roadBounds } = frame();
