@@ -12,6 +12,6 @@ export default defineConfig({
     ...page.build,
     outDir: '../../dist/bench',
     emptyOutDir: true,
-    rollupOptions: { input: `${import.meta.dirname}/bareGlobe.html` },
+    rolldownOptions: { input: `${import.meta.dirname}/bareGlobe.html` },
   },
 });
