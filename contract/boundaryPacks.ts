@@ -63,7 +63,7 @@ export interface NeighbourhoodPack {
   readonly features: readonly NeighbourhoodFeature[];
 }
 
-export interface NeighbourhoodFeature {
+interface NeighbourhoodFeature {
   readonly type: 'Feature';
   readonly properties: { readonly name: string };
   readonly geometry:

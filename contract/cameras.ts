@@ -1,6 +1,6 @@
 /** What the server answers under `/api/cctv/`. */
 
-export type CameraFeedType = 'image' | 'mjpeg' | 'mp4' | 'hls' | 'webm';
+type CameraFeedType = 'image' | 'mjpeg' | 'mp4' | 'hls' | 'webm';
 
 /** Ground heights that were measured ahead for one pose, in metres above the ellipsoid. */
 export interface CameraGroundHeights {

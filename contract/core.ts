@@ -55,29 +55,6 @@ export interface RegionalArticle {
   readonly publishedAt: string;
 }
 
-/** What `/api/openai/hud-summary` is told. Names come from maps and feeds, so from strangers. */
-export interface HudContext {
-  readonly placeLabels: readonly string[];
-  readonly streetLabels?: readonly string[];
-  readonly nearbyPlaceLabels?: readonly string[];
-  readonly enabledLayerLabels: readonly string[];
-  readonly enabledLayers: readonly {
-    readonly id: string;
-    readonly name: string;
-    readonly feedState: string;
-    readonly source?: string | null;
-    readonly count?: number | null;
-  }[];
-  readonly feedProvenance: {
-    readonly overall: string | null;
-    readonly layers: readonly unknown[];
-    readonly note: string | null;
-  };
-  readonly location?: string;
-  readonly center?: { readonly lat: number; readonly lon: number };
-  readonly observations?: readonly string[];
-}
-
 /** `/api/openai/hud-summary`: one short line, or exactly the record that says there is no key. */
 export type HudSummary = { readonly summary: string } | typeof HUD_SUMMARY_NOT_CONFIGURED;
 

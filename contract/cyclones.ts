@@ -43,7 +43,7 @@ export interface StormPosition {
   readonly latitude: number;
 }
 
-export interface ForecastPoint {
+interface ForecastPoint {
   readonly position: StormPosition;
   /** Lead time. */
   readonly tauHours: number;
@@ -51,11 +51,11 @@ export interface ForecastPoint {
   readonly gustKt: number | null;
 }
 
-export type StormTrack =
+type StormTrack =
   | { readonly type: 'LineString'; readonly coordinates: LonLat[] }
   | { readonly type: 'MultiLineString'; readonly coordinates: LonLat[][] };
 
-export type StormCone =
+type StormCone =
   | { readonly type: 'Polygon'; readonly coordinates: LonLat[][] }
   | { readonly type: 'MultiPolygon'; readonly coordinates: LonLat[][][] };
 
@@ -130,9 +130,9 @@ export function hasCurrentGeometry(storm: StormRecord): boolean {
   return storm.geometryStatus === 'current' && storm.geometryAdvisoryNumber === storm.advisoryNumber;
 }
 
-export function validateStormGeometry(value: unknown, kind: 'track', budget: CycloneBudget): StormTrack | null;
-export function validateStormGeometry(value: unknown, kind: 'cone', budget: CycloneBudget): StormCone | null;
-export function validateStormGeometry(value: unknown, kind: 'track' | 'cone', budget: CycloneBudget) {
+function validateStormGeometry(value: unknown, kind: 'track', budget: CycloneBudget): StormTrack | null;
+function validateStormGeometry(value: unknown, kind: 'cone', budget: CycloneBudget): StormCone | null;
+function validateStormGeometry(value: unknown, kind: 'track' | 'cone', budget: CycloneBudget) {
   if (value === null) return null;
   const position = (given: unknown): LonLat => {
     const [longitude, latitude] = listOf(given, 2, 2);
@@ -169,31 +169,31 @@ function parseForecastPoints(value: unknown, budget: CycloneBudget): ForecastPoi
   return points;
 }
 
-export function malformedCycloneSnapshot(): Error {
+function malformedCycloneSnapshot(): Error {
   return new Error('Malformed cyclone snapshot');
 }
 
-export function cycloneText(value: unknown, max = 160): string {
+function cycloneText(value: unknown, max = 160): string {
   check(typeof value === 'string' && value.trim() !== '' && value.length <= max);
   check([...value].every((letter) => letter >= ' ' && letter !== '<' && letter !== '>'));
   return value;
 }
 
-export function cycloneNumber(value: unknown, min: number, max: number): number | null {
+function cycloneNumber(value: unknown, min: number, max: number): number | null {
   return value === null ? null : requiredNumber(value, min, max);
 }
 
-export function cycloneIsoTime(value: unknown): string {
+function cycloneIsoTime(value: unknown): string {
   check(isCanonicalTime(value));
   return value;
 }
 
-export function cycloneAdvisoryNumber(value: unknown): string {
+function cycloneAdvisoryNumber(value: unknown): string {
   check(typeof value === 'string' && /^(0|[1-9]\d{0,2})[A-Z]?$/.test(value));
   return value;
 }
 
-export function cyclonePosition(value: unknown): StormPosition {
+function cyclonePosition(value: unknown): StormPosition {
   const { longitude, latitude } = fieldsOf(value);
   return { longitude: requiredNumber(longitude, -180, 180), latitude: requiredNumber(latitude, -90, 90) };
 }

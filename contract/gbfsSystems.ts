@@ -11,7 +11,7 @@ export interface GbfsSystem {
   readonly provider: string;
 }
 
-export const BCYCLE_FEED_BASE = 'https://gbfs.bcycle.com';
+const BCYCLE_FEED_BASE = 'https://gbfs.bcycle.com';
 
 const lyft = (code: string) => `https://gbfs.lyft.com/gbfs/2.3/${code}/en`;
 const pbsc = (town: string) => `https://${town}.publicbikesystem.net/customer/gbfs/v2/en`;
@@ -69,7 +69,6 @@ export const GBFS_SYSTEMS: readonly GbfsSystem[] = ROWS.map(
 );
 
 export const GBFS_CITIES = validGbfsSystems(GBFS_SYSTEMS);
-export const GBFS_CITY_BY_ID: ReadonlyMap<string, GbfsSystem> = new Map(GBFS_CITIES.map((row) => [row.id, row]));
 
 /** A bad row is left out: one mistyped address must not stop the page. */
 export function validGbfsSystems(
@@ -89,7 +88,7 @@ export function validGbfsSystems(
   return [...systems.values()];
 }
 
-export function validateGbfsSystem(row: GbfsSystem): GbfsSystem {
+function validateGbfsSystem(row: GbfsSystem): GbfsSystem {
   const [id, city] = [row.id.trim().toLowerCase(), row.city.trim()];
   const [information, status] = [row.stationInformationUrl.trim(), row.stationStatusUrl.trim()];
   const demand = (holds: boolean, fault: string) => {

@@ -59,7 +59,7 @@ export const TRANSIT_RETENTION_MS = 15 * 60_000;
 export const MAX_CLOCK_LEAD_MS = 10_000;
 const MAX_REPORT_AGE_MS = 10 * 60_000;
 
-export function reportTimeMs({ timestamp = 0 }: TransitReport, fetchedAt: number): number {
+function reportTimeMs({ timestamp = 0 }: TransitReport, fetchedAt: number): number {
   return timestamp > 0 ? timestamp * 1000 : fetchedAt;
 }
 

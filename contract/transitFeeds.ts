@@ -1,7 +1,7 @@
 /** The public-transit feeds, and how a route's id tells its mode. The feeds' addresses are the server's matter. */
 import { haversineKm, type LatLon } from './geo.ts';
 
-export const TRANSIT_MODES = ['bus', 'tram', 'subway', 'rail', 'ferry', 'unknown'] as const;
+const TRANSIT_MODES = ['bus', 'tram', 'subway', 'rail', 'ferry', 'unknown'] as const;
 export type TransitMode = (typeof TRANSIT_MODES)[number];
 
 export interface TransitFeed {

@@ -4,7 +4,7 @@ export const CAPTION_MODEL = 'gpt-4o-mini-transcribe';
 
 export type VoiceTier = keyof typeof VOICE_MODELS;
 
-export const DEFAULT_VOICE_TIER: VoiceTier = 'standard';
+const DEFAULT_VOICE_TIER: VoiceTier = 'standard';
 
 export function normalizeVoiceTier(name: string | null | undefined): VoiceTier {
   return name?.trim().toLowerCase() === 'mini' ? 'mini' : DEFAULT_VOICE_TIER;

@@ -1,6 +1,6 @@
 /** Observed weather imagery, as the server offers it under `/api/weather/`. */
 
-export const WEATHER_PRODUCTS = Object.freeze(['radar', 'clouds', 'clouds-regional', 'lightning'] as const);
+const WEATHER_PRODUCTS = Object.freeze(['radar', 'clouds', 'clouds-regional', 'lightning'] as const);
 export type WeatherProductName = (typeof WEATHER_PRODUCTS)[number];
 
 export interface ImageSize {

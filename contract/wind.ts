@@ -1,6 +1,6 @@
 /** The wind forecast, as the server offers it under `/api/wind/`. */
 
-export const WIND_MODELS = ['gfs', 'ifs'] as const;
+const WIND_MODELS = ['gfs', 'ifs'] as const;
 export type WindModel = (typeof WIND_MODELS)[number];
 
 /** The fields that can be sent along with the wind, and what the manifest says when one is missing. */

@@ -1,7 +1,7 @@
 /** What the agent knows of each data layer, as it is written down. `agentLayers.ts` has the tables made from it. */
 
 /** A type (number, text, flag, or time in milliseconds since 1970) and, for numbers, a unit. */
-export type AgentFieldDef = readonly [type: 'n' | 't' | 'f' | 'ms', unit?: string];
+type AgentFieldDef = readonly [type: 'n' | 't' | 'f' | 'ms', unit?: string];
 
 export interface AgentLayerDef {
   readonly id: string;

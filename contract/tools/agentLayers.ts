@@ -9,7 +9,7 @@ export interface AgentField {
   readonly unit?: string;
 }
 
-export interface AgentLayerQuery {
+interface AgentLayerQuery {
   readonly fields: Readonly<Record<string, AgentField>>;
   readonly timeField: string | null;
   readonly window: string | null;
@@ -31,7 +31,7 @@ export interface AgentLayer {
 export type AnalystFieldGroups = Readonly<Record<'numeric' | 'text' | 'flags' | 'time', readonly string[]>> &
   Pick<AgentLayerQuery, 'window' | 'timeField' | 'caveat'>;
 
-export const AGENT_LAYER_CATALOG: readonly AgentLayer[] = Object.freeze(AGENT_LAYER_DEFS.map(normalizeAgentLayerDef));
+const AGENT_LAYER_CATALOG: readonly AgentLayer[] = Object.freeze(AGENT_LAYER_DEFS.map(normalizeAgentLayerDef));
 
 export const TOGGLEABLE_LAYER_IDS = idsWith('toggle');
 export const CONTEXT_LAYER_IDS = idsWith('context');

@@ -3,7 +3,7 @@ import type { SchemaValue, ToolSchema } from './toolSchema.ts';
 
 export const DEFAULT_LIMIT = 25;
 export const MAX_LIMIT = 200;
-export const MAX_AREA_RADIUS_KM = 2000;
+const MAX_AREA_RADIUS_KM = 2000;
 export const TRACK_MAX_POINTS = 200;
 export const AWARENESS_RADIUS_KM = 250;
 export const INSTALLATION_MAX_SPAN_DEG = 10;
@@ -11,15 +11,7 @@ export const ALPR_TOOL_MAX_SPAN_DEG = 3;
 export const TERRAIN_MAX_POINTS = 20;
 export const IMAGERY_TOOL_MAX_KM = 1000;
 export const PANEL_METHODS = ['GET', 'HEAD', 'POST'] as const;
-export const SATELLITE_TOOL_GROUPS = [
-  'stations',
-  'visual',
-  'gps-ops',
-  'glo-ops',
-  'galileo',
-  'geo',
-  'starlink',
-] as const;
+const SATELLITE_TOOL_GROUPS = ['stations', 'visual', 'gps-ops', 'glo-ops', 'galileo', 'geo', 'starlink'] as const;
 
 export function textSchema(minLength: number, maxLength: number, description?: string) {
   return { type: 'string', minLength, maxLength, ...(description && { description }) } as const;

@@ -337,7 +337,7 @@ export const QUERY_TOOLS = {
 
 export type QueryToolName = keyof typeof QUERY_TOOLS;
 
-export const QUERY_TOOL_DESCRIPTIONS: readonly ToolDescription[] = Object.entries(QUERY_TOOLS).map(([name, tool]) => ({
+const QUERY_TOOL_DESCRIPTIONS: readonly ToolDescription[] = Object.entries(QUERY_TOOLS).map(([name, tool]) => ({
   name,
   ...tool,
 }));

@@ -1,6 +1,6 @@
 /** Who sees which query tool: the voice agent, or an outside host that speaks the Model Context Protocol. */
 
-export const SURFACES = ['mcp', 'voice'] as const;
+const SURFACES = ['mcp', 'voice'] as const;
 export type Surface = (typeof SURFACES)[number];
 
 /** By tool name. False switches a tool off on that surface. */

@@ -1,6 +1,6 @@
 /** The small part of JSON Schema in which the agent's tools describe their arguments. */
 
-export const SCHEMA_TYPES = ['object', 'array', 'string', 'number', 'integer', 'boolean'] as const;
+const SCHEMA_TYPES = ['object', 'array', 'string', 'number', 'integer', 'boolean'] as const;
 
 export interface ToolSchema {
   readonly type: (typeof SCHEMA_TYPES)[number];
@@ -22,7 +22,7 @@ export interface ToolSchema {
   readonly default?: unknown;
 }
 
-export const SCHEMA_KEYWORDS: readonly string[] = [
+const SCHEMA_KEYWORDS: readonly string[] = [
   'type',
   'description',
   'title',

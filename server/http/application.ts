@@ -18,7 +18,7 @@ export interface Application {
   close(): void;
 }
 
-export interface Caller {
+interface Caller {
   /** The keys can only be seen and changed from here. */
   readonly fromThisMachine: boolean;
 }

@@ -7,7 +7,7 @@ export interface Route {
   handle(request: Request, context: RouteContext): Response | Promise<Response>;
 }
 
-export interface RouteContext {
+interface RouteContext {
   /** The decoded segments that the path names. */
   readonly segments: Readonly<Record<string, string>>;
   /** Ends when the time limit is over. */

@@ -18,7 +18,7 @@ export interface PlaceNames {
   find(point: Point): Promise<NamedPlace | null>;
 }
 
-export interface NamedPlace {
+interface NamedPlace {
   readonly place: RegionalPlace;
   /** What to search the news for. */
   readonly searchText: string;

@@ -22,7 +22,7 @@ export interface UpstreamOptions {
   signal?: AbortSignal;
 }
 
-export interface KnownService {
+interface KnownService {
   url: string;
   title: string;
   atOnce?: number;

@@ -15,7 +15,7 @@ export interface Keeper {
   getDiagnostics(): { cachedEntries: number; cachedBytes: number };
 }
 
-export interface Task<T> extends Keeping {
+interface Task<T> extends Keeping {
   key: string;
   /** Who answers, for messages. */
   title: string;

@@ -15,7 +15,7 @@ export function outsideAddress(name: PageAddressName): string {
   return clientEnvironment().addresses[name] ?? PAGE_ADDRESSES[name].url;
 }
 
-export function readClientEnvironment(page: Document | undefined = globalThis.document): PageEnvironment {
+function readClientEnvironment(page: Document | undefined = globalThis.document): PageEnvironment {
   const text = page?.getElementById('zlm-env')?.textContent;
   if (!text?.trim()) return NOTHING_SET;
   try {

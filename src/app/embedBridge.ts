@@ -8,11 +8,11 @@ import type { TerrainHeights } from './ground/terrainHeights.ts';
 import { announceNavigationAuthority } from './navigationAuthority.ts';
 
 /** From the embedding page: show this view. */
-export const EMBED_VIEW_MESSAGE = 'zlm:view';
+const EMBED_VIEW_MESSAGE = 'zlm:view';
 /** To the embedding page: what became of it. */
-export const EMBED_VIEW_APPLIED_MESSAGE = 'zlm:view-applied';
+const EMBED_VIEW_APPLIED_MESSAGE = 'zlm:view-applied';
 /** To the embedding page: views are welcome now. */
-export const EMBED_READY_MESSAGE = 'zlm:ready';
+const EMBED_READY_MESSAGE = 'zlm:ready';
 
 const FOLLOW_KIND_LAYERS = { aircraft: 'flights', military_aircraft: 'military', satellite: 'satellites' } as const;
 /** A feed may need several rounds before it knows an aircraft. */
@@ -23,7 +23,7 @@ const INLINE_RENDER_INTERVAL_MS = 33;
 /** After so long without an animation frame the page around us must have stopped them. */
 const INLINE_FRAME_WATCHDOG_MS = 250;
 
-export interface EmbedCamera {
+interface EmbedCamera {
   readonly lat: number;
   readonly lon: number;
   readonly altitude_m: number;
@@ -53,7 +53,7 @@ export interface EmbedStep {
 }
 
 /** Runs one of the tools that the voice agent uses, too. */
-export type ToolRunner = (name: string, args: Record<string, unknown>) => Promise<unknown>;
+type ToolRunner = (name: string, args: Record<string, unknown>) => Promise<unknown>;
 
 interface EmbedTools {
   readonly viewer: GlobeViewer;
@@ -81,7 +81,7 @@ export function isInlineEmbed(): boolean {
   return (globalThis as { ZLM_EMBED_INLINE?: unknown }).ZLM_EMBED_INLINE === true;
 }
 
-export function isEmbedMode({ search }: Pick<Location, 'search'> = location): boolean {
+function isEmbedMode({ search }: Pick<Location, 'search'> = location): boolean {
   return isInlineEmbed() || new URLSearchParams(search).get('embed') === '1';
 }
 
@@ -212,7 +212,7 @@ export async function applyEmbedView(
 }
 
 /** Resolves true when the camera arrived, false when somebody took it on the way. */
-export async function flyToEmbedCamera(
+async function flyToEmbedCamera(
   viewer: GlobeViewer,
   camera: EmbedCamera,
   terrain?: EmbedTools['terrain'],
@@ -237,7 +237,7 @@ export async function flyToEmbedCamera(
 }
 
 /** Draws by itself while the page around an inline embed withholds animation frames. Returns its end. */
-export function startInlineRenderWatchdog(
+function startInlineRenderWatchdog(
   viewer: GlobeViewer,
   { windowRef = window, now = () => performance.now() }: { windowRef?: Window; now?: () => number } = {},
 ): () => void {

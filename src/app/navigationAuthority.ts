@@ -1,7 +1,7 @@
 /** Sent by whoever moves the camera on its own, so that a move still waiting for an answer stands down. */
 export const NAVIGATION_AUTHORITY_EVENT = 'zlm:navigation-authority-taken';
 
-export interface NavigationAuthorityTaken {
+interface NavigationAuthorityTaken {
   readonly reason: string;
   /** Whether a shared follow that is still pending ends, too. */
   readonly cancelPendingSelection: boolean;
@@ -25,16 +25,6 @@ export function announceNavigationAuthority(
   const detail: NavigationAuthorityTaken = { reason: reason || 'layer-focus', cancelPendingSelection };
   eventTarget.dispatchEvent(new CustomEvent(NAVIGATION_AUTHORITY_EVENT, { detail }));
   return true;
-}
-
-export function registerNavigationAuthorityListener(
-  target: EventTarget | null | undefined,
-  handler: (event: CustomEvent<NavigationAuthorityTaken>) => void,
-): () => void {
-  if (typeof target?.addEventListener !== 'function' || typeof handler !== 'function') return () => {};
-  const listener = handler as EventListener;
-  target.addEventListener(NAVIGATION_AUTHORITY_EVENT, listener);
-  return () => target.removeEventListener(NAVIGATION_AUTHORITY_EVENT, listener);
 }
 
 /** The user's hand on the globe ends the shared view's move and its follow. */

@@ -2,7 +2,7 @@ import type { GlobeViewer } from '../engine/globeViewer.ts';
 
 const MAX_LOGGED_REQUESTS = 16;
 
-export interface RenderRequest {
+interface RenderRequest {
   readonly reason: string;
   /** Milliseconds since 1970. */
   readonly at: number;

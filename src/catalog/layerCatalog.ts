@@ -24,7 +24,7 @@ export interface LayerCatalog {
 }
 
 /** What each layer keeps. The user's own receiver is nobody else's business, so its layer never leaves the page. */
-export const LAYER_SERIALIZATION_REGISTRY: readonly SerializationEntry[] = Object.freeze([
+const LAYER_SERIALIZATION_REGISTRY: readonly SerializationEntry[] = Object.freeze([
   ...LAYER_STATE_REGISTRY,
   Object.freeze({ id: 'local-adsb', disposition: 'local-only' as const }),
 ]);
@@ -85,7 +85,7 @@ export function createDefaultCatalog({
 }
 
 /** The layers that the page's controls speak to directly, by the names that the controls use. */
-export const CONTROL_LAYER_IDS = Object.freeze({
+const CONTROL_LAYER_IDS = Object.freeze({
   trafficLayer: 'traffic',
   flightsLayer: 'flights',
   militaryFlightsLayer: 'military',

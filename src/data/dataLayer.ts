@@ -22,7 +22,7 @@ export type LayerParamValue =
 export type LayerParams = Record<string, LayerParamValue>;
 
 /** Exactly `false` rejects the step; anything else accepts it. */
-export type HookResult = unknown;
+type HookResult = unknown;
 
 export interface LifecycleOptions {
   signal: AbortSignal | null;

@@ -54,7 +54,7 @@ export function summarizeFeedStates(layers: readonly FeedStateSnapshot[]): FeedP
   return { overall, layers, note: feedProvenanceNote(layers, overall) };
 }
 
-export function feedProvenanceNote(layers: readonly FeedStateSnapshot[], overall: string | null): string {
+function feedProvenanceNote(layers: readonly FeedStateSnapshot[], overall: string | null): string {
   if (!overall) return 'No layer snapshot is attached. Do not invent a feed-state or a count.';
   if (overall === 'nominal') {
     return 'Queried enabled layers are nominal. Still name the count scope; do not claim whole-world coverage.';

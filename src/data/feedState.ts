@@ -15,7 +15,7 @@ export const FEED_STATE_LABELS: Readonly<Record<FeedState, string>> = Object.fre
 });
 
 /** Worst first. */
-export const FEED_STATE_SEVERITY: Readonly<Record<string, number>> = Object.freeze({
+const FEED_STATE_SEVERITY: Readonly<Record<string, number>> = Object.freeze({
   unavailable: 0,
   loading: 1,
   degraded: 2,

@@ -43,7 +43,7 @@ export interface LayerShellServices {
   imageryHost?(): ImageryHost;
 }
 
-export interface NearbyOptions {
+interface NearbyOptions {
   /** Also what isn't drawn at the moment. */
   readonly includeHidden?: boolean;
 }
@@ -67,7 +67,7 @@ type AircraftFields = Numbers<'altitudeM' | 'speedMps' | 'verticalRateMps' | 'he
   Flags<'military' | 'onGround'>;
 
 /** What the agent counts and filters by. Times are milliseconds since 1970; what isn't known is null. */
-export interface AnalystFields {
+interface AnalystFields {
   flights: AircraftFields & Texts<'routeOrigin' | 'routeDestination'>;
   military: AircraftFields;
   'local-adsb': Numbers<'altitudeM' | 'speedKts' | 'heading'> & Texts<'callsign' | 'icao24'> & Flags<'onGround'>;
@@ -91,7 +91,7 @@ export interface AnalystFields {
 export type AnalystRecord<LayerId extends keyof AnalystFields> = { readonly id: string } & Numbers<'lat' | 'lon'> &
   AnalystFields[LayerId];
 
-export const DEFAULT_ANALYST_LIMIT = 2_000;
+const DEFAULT_ANALYST_LIMIT = 2_000;
 
 /** A limit as callers give it: whole, and at least 1. */
 export function wholeLimit(limit: number | null | undefined, otherwise = DEFAULT_ANALYST_LIMIT): number {

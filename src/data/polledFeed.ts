@@ -11,8 +11,6 @@ export interface PolledFeedOptions<Data> {
   now?: () => number;
 }
 
-export type PolledFeed<Data> = ReturnType<typeof createPolledFeed<Data>>;
-
 /** A feed that is asked again and again. The newest request wins, and a failure leaves the last good data standing. */
 export function createPolledFeed<Data>({ name, load, show, now = Date.now }: PolledFeedOptions<Data>) {
   let running: AbortController | null = null;

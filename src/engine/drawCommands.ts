@@ -9,7 +9,7 @@ export function engineVersion(): string | undefined {
   return typeof CESIUM_VERSION === 'undefined' ? undefined : CESIUM_VERSION;
 }
 
-export interface ShaderSource {
+interface ShaderSource {
   sources: string[];
   readonly defines: readonly string[];
   clone(): ShaderSource;

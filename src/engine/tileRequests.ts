@@ -6,7 +6,7 @@ import {
   type TileProviderError,
 } from '@cesium/engine';
 
-export const TILE_LIMIT_MS = 12_000;
+const TILE_LIMIT_MS = 12_000;
 const ROOT_PAUSE_MS = 3_000;
 const SECOND_TRY_MS = 1_000;
 /** As long as a host has not proved itself, it gets no more connections than this. */

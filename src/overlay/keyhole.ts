@@ -8,17 +8,17 @@ import { clamp } from '../lib/clamp.ts';
  */
 
 /** Radius of the keyhole, in halves of the viewport's height. */
-export const KEYHOLE_OUTER_RADIUS = 1.05;
+const KEYHOLE_OUTER_RADIUS = 1.05;
 /** Width of the fade beyond the edge, in keyhole radii. */
-export const KEYHOLE_LABEL_FEATHER_RATIO = 0.07;
-export const KEYHOLE_LABEL_FEATHER_MAX_RATIO = 0.4;
+const KEYHOLE_LABEL_FEATHER_RATIO = 0.07;
+const KEYHOLE_LABEL_FEATHER_MAX_RATIO = 0.4;
 /** How much of a label remains beyond the fade. */
-export const KEYHOLE_OUTSIDE_OPACITY_DEFAULT = 0.01;
+const KEYHOLE_OUTSIDE_OPACITY_DEFAULT = 0.01;
 /** Room between globe and keyhole edge from which the whole globe counts as inside, and down to which it stays so. */
 export const GLOBE_ENTER_CLEARANCE_PX = 24;
-export const GLOBE_EXIT_CLEARANCE_PX = 12;
+const GLOBE_EXIT_CLEARANCE_PX = 12;
 /** A direction closer to the line of sight than this has no angle on screen that could be trusted. */
-export const CELESTIAL_PLANE_EPSILON = 0.045;
+const CELESTIAL_PLANE_EPSILON = 0.045;
 export const CELESTIAL_MAX_FRAME_RATE = 30;
 export const CELESTIAL_MAX_BACKING_PIXELS = 2_000_000;
 export const CELESTIAL_MAX_BACKING_DIMENSION = 1600;
@@ -108,7 +108,7 @@ export function keyholeLabelAlphaFromGeometry(x: number, y: number, keyhole: Key
 }
 
 /** Folds an angle into [0, 2π). */
-export function normalizeAngle(radians: number): number {
+function normalizeAngle(radians: number): number {
   const remainder = radians % (2 * Math.PI);
   return remainder < 0 ? remainder + 2 * Math.PI : remainder;
 }

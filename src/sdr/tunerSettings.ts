@@ -31,7 +31,7 @@ export const SDR_GAIN_STEPS_DB: readonly number[] = Object.freeze([
   38.6, 40.2, 42.1, 43.4, 43.9, 44.5, 48, 49.6,
 ]);
 
-export const SDR_DEFAULT_GAIN: Readonly<Record<SdrMode, SdrGain>> = Object.freeze({ fm: 'auto', adsb: 28 });
+const SDR_DEFAULT_GAIN: Readonly<Record<SdrMode, SdrGain>> = Object.freeze({ fm: 'auto', adsb: 28 });
 
 /** The nearest step, the lower one on a tie; null for what is no gain. */
 export function normalizeSdrGain(input: unknown): SdrGain | null {

@@ -1,10 +1,10 @@
-export const APPLICATION_PHASES = ['scene', 'controls', 'data', 'tools'] as const;
-export type ApplicationPhase = (typeof APPLICATION_PHASES)[number];
+const APPLICATION_PHASES = ['scene', 'controls', 'data', 'tools'] as const;
+type ApplicationPhase = (typeof APPLICATION_PHASES)[number];
 
 /** Not the reverse of the start: controls let go of the layers before the data stage destroys them. */
-export const APPLICATION_CLEANUP_ORDER: readonly ApplicationPhase[] = ['tools', 'controls', 'data', 'scene'];
+const APPLICATION_CLEANUP_ORDER: readonly ApplicationPhase[] = ['tools', 'controls', 'data', 'scene'];
 
-export type Cleanup = () => unknown;
+type Cleanup = () => unknown;
 
 export interface StageInput {
   /** Ends when the start fails or the application is destroyed. */

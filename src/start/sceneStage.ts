@@ -59,7 +59,7 @@ export interface SceneStageInput extends StageInput {
   loaderStatus?: HTMLElement | null;
 }
 
-export interface SceneSetUp extends SceneStageInput {
+interface SceneSetUp extends SceneStageInput {
   requestServices: RequestServices;
   credits?: readonly DataCredit[];
   MapController?: new (viewer: GlobeViewer, options: MapControllerOptions) => MapSourceController;
@@ -71,7 +71,7 @@ export function buildSceneStage(input: SceneStageInput): Promise<SceneStage> {
   return setUpScene({ requestServices: createBackendClient({ signal: input.signal }), ...input });
 }
 
-export async function setUpScene({
+async function setUpScene({
   requestServices,
   googleApiKey,
   googleTokens,

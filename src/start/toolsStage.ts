@@ -22,7 +22,7 @@ import type { PageTools, ToolsStageInput } from './toolStep.ts';
 import { TOOL_STEPS } from './toolSteps.ts';
 
 /** The page's parts, for the browser's console. */
-export interface ConsoleHandle extends PageTools {
+interface ConsoleHandle extends PageTools {
   viewer: GlobeViewer;
   styleManager: Controls;
   tileset: Cesium3DTileset | null;

@@ -5,7 +5,7 @@ import { element } from '../lib/element.ts';
 import { Lifetime } from '../lib/lifetime.ts';
 import { getKeyholeGeometry } from '../overlay/keyhole.ts';
 
-export const SCOPE_FEATHER_RATIO_DEFAULT = 0.11;
+const SCOPE_FEATHER_RATIO_DEFAULT = 0.11;
 const SCOPE_MASK_COLOR = '5, 5, 8';
 /** From far out a little of the sky shows through. */
 const SCOPE_TERMINUS_OPACITY = 0.94;

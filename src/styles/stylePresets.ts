@@ -38,7 +38,7 @@ function preset(styleParams: StyleParamsByStyle) {
 }
 
 /** What choosing a style sets besides the style. Only the three sensors have a preset. */
-export const STYLE_PRESETS: Readonly<Record<string, ReturnType<typeof preset>>> = {
+const STYLE_PRESETS: Readonly<Record<string, ReturnType<typeof preset>>> = {
   retro: preset({ retro: { pixelation: 1, distortion: 0, instability: 0.42 } }),
   surveillance: preset({ surveillance: { gain: 0.18, bloom: 0.22, scanlineStr: 0.96, pixelation: 1 } }),
   thermal: preset({ thermal: { sensitivity: 0.85, bloom: 0.2, mode: 0.33, pixelation: 1 } }),

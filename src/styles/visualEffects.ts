@@ -5,7 +5,7 @@ import { styleStageName } from '../overlay/styleLens.ts';
 import { bloomFraction, clampBloomIntensity, DEFAULT_BLOOM_INTENSITY } from './bloomScale.ts';
 import { POST_STYLES, SHARPEN_SHADER } from './postStyles.ts';
 
-export const STYLE_FADE_MS = 500;
+const STYLE_FADE_MS = 500;
 const HOLD = 'style-anim';
 /** A stage this weak is switched off, and costs nothing. */
 const MIN_INTENSITY = 0.001;

@@ -74,7 +74,7 @@ parentPort?.on('message', ({ id, task, argument }: Question) => {
   parentPort!.postMessage(answer);
 });
 
-export interface GroundHeight {
+interface GroundHeight {
   /** `null` at sea. */
   readonly elevationM: number | null;
   readonly geoidM: number;

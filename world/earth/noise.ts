@@ -9,7 +9,7 @@ export function chance(x: number, y: number, salt: number): number {
 }
 
 /** How an octave's value, from 0 to 1, enters the sum. */
-export type Shape = 'smooth' | 'ridged';
+type Shape = 'smooth' | 'ridged';
 
 export interface Octaves {
   readonly salt: number;

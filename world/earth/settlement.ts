@@ -15,7 +15,7 @@ export function farmingAt(x: number, y: number): number {
 }
 
 /** How thickly settled the country is within some fifty kilometres, 0 to 1. */
-export function peopleAt(x: number, y: number): number {
+function peopleAt(x: number, y: number): number {
   people ??= countPeople();
   const [u, v] = [x * SIZE - 0.5, Math.max(0, Math.min(SIZE - 2, y * SIZE - 0.5))];
   const [column, row] = [Math.floor(u), Math.floor(v)];

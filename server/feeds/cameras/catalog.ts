@@ -8,7 +8,7 @@ import { OPERATORS, type Operator } from './operators.ts';
 import { type ListedCamera, numberOf, text } from './readers.ts';
 
 /** A camera with the addresses that only the server may know. */
-export interface Camera {
+interface Camera {
   readonly source: CameraSource;
   readonly stillUrl?: string;
   readonly streamUrl?: string;
@@ -94,7 +94,7 @@ async function loadList(services: Services, list: List, patienceMs: number): Pro
 }
 
 /** Drops what has no id, no place or no picture at the operator's own hosts, and whatever is listed twice. */
-export function toCameras(
+function toCameras(
   listed: readonly ListedCamera[],
   { operator, prefix }: Pick<List, 'operator' | 'prefix'>,
   addresses: FeedServices['settings']['addresses'],

@@ -15,7 +15,7 @@ export interface ListedCamera {
 }
 
 /** Follows a path into unchecked JSON; undefined where it ends early. */
-export function at(value: unknown, ...path: (string | number)[]): unknown {
+function at(value: unknown, ...path: (string | number)[]): unknown {
   return path.reduce((inner, key) => (inner as Record<string, unknown> | null | undefined)?.[key], value);
 }
 

@@ -109,7 +109,7 @@ const KEPT_TAG =
   /^#EXT(M3U|INF|-X-(VERSION|TARGETDURATION|MEDIA-SEQUENCE|DISCONTINUITY(-SEQUENCE)?|ENDLIST|PLAYLIST-TYPE|PROGRAM-DATE-TIME|INDEPENDENT-SEGMENTS|BYTERANGE|GAP|STREAM-INF|MEDIA|KEY|MAP))(:|$)/;
 
 /** The playlist with every address replaced. */
-export function rewritePlaylist(playlist: string, replace: (name: string, kind: Part['kind']) => string): string {
+function rewritePlaylist(playlist: string, replace: (name: string, kind: Part['kind']) => string): string {
   const lines = playlist.split(/[\r\n]+/).map((line) => line.trim());
   if (lines[0] !== '#EXTM3U') throw new UpstreamError('unreadable', 'The stream sent no playlist.');
   const listsVariants = lines.some((line) => line.startsWith('#EXT-X-STREAM-INF'));

@@ -75,7 +75,7 @@ export const voiceToken: Feed = ({ settings, upstream, now }) => {
 };
 
 /** The page configures nothing: the whole session is in the secret. */
-export function secretRequest(model: string) {
+function secretRequest(model: string) {
   const tools = [...LOCAL_TOOL_SCHEMAS.map((tool) => ({ type: 'function', ...tool })), ...voiceQueryToolDeclarations()];
   return {
     expires_after: { anchor: 'created_at', seconds: SECRET_LIFETIME_S },

@@ -11,7 +11,7 @@ export interface Forecast {
 }
 
 /** Where each field lies in the file, as the value of a `Range` header. */
-export type FieldRanges = Partial<Record<FieldName, string>>;
+type FieldRanges = Partial<Record<FieldName, string>>;
 
 interface ForecastModel {
   /** No run is published sooner than this after its nominal time. */

@@ -1,33 +1,19 @@
 import { Credit, type CreditDisplay } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import {
-  BHOTE_KOSHI_CREDIT,
-  BHOTE_KOSHI_LOCATOR_CREDIT,
   DATA_CREDITS,
   type DataCredit,
   isWebAddress,
   NATURAL_EARTH_CREDIT,
-  OPENMAPTILES_CREDIT,
   OPENMAPTILES_SCREEN_CREDIT,
-  OSM_CREDIT,
   OSM_SCREEN_CREDIT,
   TOMTOM_CREDIT,
   transitFeedCredit,
   US_CENSUS_CREDIT,
 } from './creditTexts.ts';
 
-export type { DataCredit, TransitFeed } from './creditTexts.ts';
-export {
-  BHOTE_KOSHI_CREDIT,
-  BHOTE_KOSHI_LOCATOR_CREDIT,
-  DATA_CREDITS,
-  NATURAL_EARTH_CREDIT,
-  OPENMAPTILES_CREDIT,
-  OSM_CREDIT,
-  TOMTOM_CREDIT,
-  transitFeedCredit,
-  US_CENSUS_CREDIT,
-};
+export type { DataCredit } from './creditTexts.ts';
+export { DATA_CREDITS, NATURAL_EARTH_CREDIT, TOMTOM_CREDIT, transitFeedCredit, US_CENSUS_CREDIT };
 
 /** Lists the fixed credits; called once for each viewer. */
 export function registerDataCredits(viewer: GlobeViewer, credits: readonly DataCredit[] = DATA_CREDITS): void {
@@ -147,22 +133,3 @@ function creditDisplay(viewer: GlobeViewer | null | undefined): CreditDisplay | 
   const display = viewer.creditDisplay;
   return typeof display?.addStaticCredit === 'function' ? display : undefined;
 }
-
-/** What layers are handed as their `credits` service. */
-export const creditsModule = Object.freeze({
-  BHOTE_KOSHI_CREDIT,
-  BHOTE_KOSHI_LOCATOR_CREDIT,
-  DATA_CREDITS,
-  NATURAL_EARTH_CREDIT,
-  OPENMAPTILES_CREDIT,
-  OSM_CREDIT,
-  TOMTOM_CREDIT,
-  US_CENSUS_CREDIT,
-  hideOsmCredit,
-  registerDataCredits,
-  registerDynamicCredit,
-  showOsmCredit,
-  transitFeedCredit,
-});
-
-export type CreditsService = typeof creditsModule;

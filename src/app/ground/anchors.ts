@@ -3,8 +3,6 @@ import type { GroundFloor } from './groundFloor.ts';
 /** High enough above the ground that a marker isn't cut by it. */
 const FIRE_ANCHOR_LIFT_M = 5;
 
-export type FireAnchors = ReturnType<typeof createFireAnchors>;
-
 /** Where markers of fires and other points stand. */
 export function createFireAnchors({
   cachedGroundFloor,

@@ -1,5 +1,5 @@
 /** Height of the mean sea level above the ellipsoid, in metres, at a place in degrees. */
-export interface GeoidModel {
+interface GeoidModel {
   meanSeaLevel(lat: number, lon: number): number;
 }
 

@@ -26,8 +26,6 @@ export interface MeshFloorOptions {
   eventTarget?: EventTarget;
 }
 
-export type MeshFloor = ReturnType<typeof createMeshFloor>;
-
 /** Reads the ground off the 3D tiles, for as long as they are the map that is shown. */
 export function createMeshFloor({ groundFloor, signal, eventTarget = window }: MeshFloorOptions) {
   signal?.throwIfAborted();
@@ -81,7 +79,7 @@ export function createMeshFloor({ groundFloor, signal, eventTarget = window }: M
 }
 
 /** Whether the 3D tiles that are shown have arrived; false when none are. */
-export function visibleTilesetLoaded(scene: Scene): boolean {
+function visibleTilesetLoaded(scene: Scene): boolean {
   try {
     return shownTileset(scene)?.tilesLoaded ?? false;
   } catch {

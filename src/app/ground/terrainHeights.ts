@@ -12,12 +12,12 @@ const UNKNOWN_RETRY_MS = 10_000;
 const MAX_CACHE_ENTRIES = 20_000;
 
 /** Metres above the ellipsoid, and where the number comes from. */
-export interface GroundHeight {
+interface GroundHeight {
   readonly ellipsoid: number | null;
   readonly source: 'reearth' | 'geoid-fallback' | 'unresolved';
 }
 
-export interface GroundPoint {
+interface GroundPoint {
   readonly lat: number;
   readonly lon: number;
   /** Height above mean sea level that the caller knows; it improves the fallback. */

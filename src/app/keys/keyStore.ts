@@ -19,7 +19,7 @@ export const KEY_NAMES = Object.freeze({
 
 export type KeyName = (typeof KEY_NAMES)[keyof typeof KEY_NAMES];
 
-export const KEY_STORAGE_PREFIX = 'ZLM_KEY_';
+const KEY_STORAGE_PREFIX = 'ZLM_KEY_';
 
 export type KeyListener = (keyName: KeyName, value: string) => void;
 

@@ -1,7 +1,7 @@
 import { safeStorage } from '../../lib/storage.ts';
 
 /** How the cloud voice signs in: with OPENAI_API_KEY, or with the ChatGPT account of this machine. */
-export const VOICE_CLOUD_AUTH_MODES = ['api-key', 'oauth'] as const;
+const VOICE_CLOUD_AUTH_MODES = ['api-key', 'oauth'] as const;
 export type VoiceCloudAuthMode = (typeof VOICE_CLOUD_AUTH_MODES)[number];
 
 const STORAGE_KEY = 'zelmora.voice.cloudAuth';

@@ -1,6 +1,6 @@
 import type { MapStackState } from './mapStackState.ts';
 
-export const IMAGERY_COMPARISON_POLICIES = ['preserve', 'esri', 'esri-if-photoreal'] as const;
+const IMAGERY_COMPARISON_POLICIES = ['preserve', 'esri', 'esri-if-photoreal'] as const;
 export type ImageryComparisonPolicy = (typeof IMAGERY_COMPARISON_POLICIES)[number];
 
 /** What a hold needs of the map-source controller. */
@@ -23,7 +23,7 @@ export interface ImageryComparisonHold {
   release(): Promise<void>;
 }
 
-export interface ImageryComparisonStart {
+interface ImageryComparisonStart {
   readonly status: 'ready' | 'superseded' | 'failed';
   readonly activeId: string | null;
 }

@@ -6,7 +6,7 @@ export type ImageryHost =
   | { readonly kind: 'globe' | 'tileset'; readonly collection: ImageryLayerCollection }
   | { readonly kind: 'none'; readonly collection: null };
 
-export const IMAGERY_HOST_HIDDEN_TEXT = 'Hidden by this map source · choose a globe map';
+const IMAGERY_HOST_HIDDEN_TEXT = 'Hidden by this map source · choose a globe map';
 
 export function resolveImageryHost({
   viewer,

@@ -2,7 +2,7 @@ import type { Cesium3DTileset, ImageryProvider } from '@cesium/engine';
 import type { MapStack } from './mapStackState.ts';
 import type { TerrainResult } from './terrainProviders.ts';
 
-export interface Construction {
+interface Construction {
   signal: AbortSignal;
 }
 

@@ -20,7 +20,7 @@ export type TilesEngine = Pick<
   'Cesium3DTileset' | 'createGooglePhotorealistic3DTileset' | 'GoogleMaps' | 'IonResource' | 'Resource'
 >;
 
-export type PhotorealRoute = 'google-direct' | 'google-token' | 'google-ion';
+type PhotorealRoute = 'google-direct' | 'google-token' | 'google-ion';
 
 export interface PhotorealTiles {
   readonly tileset: Cesium3DTileset | null;
@@ -66,17 +66,14 @@ export async function loadGoogle3dTiles(
   return { tileset: null, route: 'osm', errors };
 }
 
-export async function loadGoogleTilesDirect(engine: TilesEngine, key: string): Promise<Cesium3DTileset> {
+async function loadGoogleTilesDirect(engine: TilesEngine, key: string): Promise<Cesium3DTileset> {
   if (!key) throw new Error('Google 3D requires an explicit browser key');
   return engine.createGooglePhotorealistic3DTileset({ key, onlyUsingWithGoogleGeocoder: true }, {
     asynchronouslyLoadImagery: true,
   } as Cesium3DTileset.ConstructorOptions);
 }
 
-export async function loadGoogleTilesWithToken(
-  engine: TilesEngine,
-  tokens: TilesTokenClient,
-): Promise<Cesium3DTileset> {
+async function loadGoogleTilesWithToken(engine: TilesEngine, tokens: TilesTokenClient): Promise<Cesium3DTileset> {
   const token = await tokens.token();
   if (!token) throw new TilesNotOfferedError('Google 3D tokens are not offered');
   const { getDefaultCredit } = engine.GoogleMaps as { getDefaultCredit?: () => unknown };
@@ -101,7 +98,7 @@ async function renewToken(tokens: TilesTokenClient, resource?: Resource, error?:
   return true;
 }
 
-export async function loadGoogleTilesViaIon(
+async function loadGoogleTilesViaIon(
   engine: TilesEngine,
   token: string,
   { signal }: { signal?: AbortSignal | null } = {},

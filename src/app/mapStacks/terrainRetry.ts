@@ -1,13 +1,13 @@
 import type { RequestErrorEvent, Resource } from '@cesium/engine';
 
-export const TERRAIN_RETRY_ATTEMPTS = 3;
-export const TERRAIN_RETRY_STATUSES: readonly number[] = [429, 502, 503, 504];
+const TERRAIN_RETRY_ATTEMPTS = 3;
+const TERRAIN_RETRY_STATUSES: readonly number[] = [429, 502, 503, 504];
 /** Doubled with each earlier retry of the same tile. */
-export const TERRAIN_RETRY_BASE_DELAY_MS = 750;
-export const TERRAIN_RETRY_MAX_DELAY_MS = 15_000;
-export const TERRAIN_RETRY_JITTER_MS = 1_500;
+const TERRAIN_RETRY_BASE_DELAY_MS = 750;
+const TERRAIN_RETRY_MAX_DELAY_MS = 15_000;
+const TERRAIN_RETRY_JITTER_MS = 1_500;
 /** The engine's state of a cancelled request. */
-export const REQUEST_STATE_CANCELLED = 4;
+const REQUEST_STATE_CANCELLED = 4;
 
 /** A tile waits again when others were throttled meanwhile, but not for ever. */
 const MAX_WAITS = 32;

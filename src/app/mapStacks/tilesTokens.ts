@@ -1,7 +1,7 @@
-export const TILES_TOKEN_PATH = '/api/google/tiles-token';
+const TILES_TOKEN_PATH = '/api/google/tiles-token';
 const ANSWER_LIMIT_MS = 8_000;
 /** A token that expires sooner is renewed before it is used. */
-export const TILES_TOKEN_REFRESH_MARGIN_MS = 60_000;
+const TILES_TOKEN_REFRESH_MARGIN_MS = 60_000;
 
 /**
  * Every refused tile asks for a new token. When new ones are refused as well, or expire at once, tiles and token

@@ -27,7 +27,7 @@ export interface AreaFeature {
   readonly provenance: { readonly type: string; readonly id: number };
 }
 
-export interface AreaNames {
+interface AreaNames {
   readonly primary?: string;
   readonly english?: string;
   readonly official?: string;

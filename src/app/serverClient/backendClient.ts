@@ -153,7 +153,7 @@ function replaceableServices(client: RequestServices) {
 }
 
 /** `requestServiceSlots.terrain.configure(…)` puts another implementation behind `requestServices.terrain`. */
-export const requestServiceSlots = replaceableServices(createBackendClient());
+const requestServiceSlots = replaceableServices(createBackendClient());
 
 /** The client of everyone who is built without the application's scene. */
 export const requestServices: RequestServices = Object.freeze({

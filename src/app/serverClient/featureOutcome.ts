@@ -13,7 +13,7 @@ export interface OsmElement {
   readonly members?: readonly OsmMember[];
 }
 
-export interface OsmMember {
+interface OsmMember {
   readonly type: string;
   readonly ref: number;
   readonly role?: string;

@@ -23,7 +23,7 @@ export const FEATURE_QUERY_METHODS = [
   'getFocusFootprints',
 ] as const;
 
-export type FeatureQueryMethod = (typeof FEATURE_QUERY_METHODS)[number];
+type FeatureQueryMethod = (typeof FEATURE_QUERY_METHODS)[number];
 
 type PointQuery = (point: LatLon, options?: CallOptions) => Promise<FeatureSourceOutcome<AreaFeature>>;
 type AreaQuery = (areaId: number, options?: CallOptions) => Promise<FeatureSourceOutcome<AreaFeature>>;

@@ -3,7 +3,7 @@ import { joinSignals, raceWithAbort } from '../../lib/abort.ts';
 import { readBoundedJson } from './boundedReaders.ts';
 import { defaultFetch, LiveSourceError, liveSourceHttpError } from './liveSource.ts';
 
-export const DEFAULT_TIMEOUT_MS = 30_000;
+const DEFAULT_TIMEOUT_MS = 30_000;
 
 export interface FetchOptions extends Omit<RequestInit, 'signal'> {
   /** Names the feed in what the user reads: "USGS HTTP 503". */

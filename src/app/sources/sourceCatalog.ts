@@ -1,4 +1,4 @@
-export interface SourceRequirement {
+interface SourceRequirement {
   /** The layers that read the source. */
   readonly layers: readonly string[];
   /** What its client must offer. */
@@ -47,7 +47,7 @@ export function requirementsOf(
 }
 
 /** What a source client throws when the page was built without one. */
-export class SourceUnavailableError extends Error {
+class SourceUnavailableError extends Error {
   override readonly name = 'SourceUnavailableError';
   readonly code = 'unavailable';
   readonly unavailable = true;
@@ -58,7 +58,7 @@ export class SourceUnavailableError extends Error {
   }
 }
 
-export interface CatalogSourceAvailability {
+interface CatalogSourceAvailability {
   readonly available: boolean;
   readonly source?: string;
   /** For the user; null when available. */
@@ -66,7 +66,7 @@ export interface CatalogSourceAvailability {
 }
 
 /** What the catalog reads of a layer. */
-export interface SourceConsumer {
+interface SourceConsumer {
   readonly id: string;
   readonly name?: string;
   getSourceAvailability?(): CatalogSourceAvailability | null | undefined;

@@ -28,7 +28,7 @@ const LINE = 2;
 const POLYGON = 3;
 
 /** A road that anyone may drive, or the piece of it in one tile. */
-export interface Road {
+interface Road {
   /** In driving order where the road is one-way. */
   readonly coordinates: readonly LonLat[];
   readonly type: RoadType;

@@ -41,7 +41,7 @@ export interface MilitaryArea {
   readonly namedArea?: boolean;
 }
 
-export interface AreaSource {
+interface AreaSource {
   readonly name: string;
   readonly id: string;
 }

@@ -23,7 +23,7 @@ export interface TileSetOptions {
   now?: () => number;
 }
 
-export class TileSetError extends Error {
+class TileSetError extends Error {
   readonly status: number | null;
 
   constructor(

@@ -22,7 +22,7 @@ export interface VectorTileSourceOptions<Value> extends TileSetOptions {
   maxResponseBytes?: number;
 }
 
-export interface FetchBoundsOptions<Value> {
+interface FetchBoundsOptions<Value> {
   zoom: number;
   signal?: AbortSignal | null;
   /** Hears of each tile as it arrives, those in the middle of the box first. */
@@ -31,7 +31,7 @@ export interface FetchBoundsOptions<Value> {
   tiles?: readonly Tile[];
 }
 
-export interface TilesAnswer<Value> {
+interface TilesAnswer<Value> {
   readonly tiles: Value[];
   readonly loadedTiles: Tile[];
   /** Some tile failed. */

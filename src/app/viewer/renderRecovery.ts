@@ -6,26 +6,14 @@ import { listSceneParts, removeUnplaceable, type ScenePart } from '../../engine/
 const FIRST_PAUSE_MS = 500;
 const MAX_PAUSE_MS = 10_000;
 
-export interface RenderRecoveryDiagnostics {
-  failures: number;
-  /** What was taken off the globe because it stopped the drawing. */
-  readonly removed: Set<string>;
-}
-
-const diagnosticsByViewer = new WeakMap<GlobeViewer, RenderRecoveryDiagnostics>();
-
-export function getRenderRecoveryDiagnostics(viewer: GlobeViewer): RenderRecoveryDiagnostics | undefined {
-  return diagnosticsByViewer.get(viewer);
-}
-
 /**
  * Keeps the globe drawing whatever is put on it. A frame that fails is drawn again; when that fails too, what spoils
  * it is found, taken out, and named on the console.
  */
 export function installRenderRecovery(viewer: GlobeViewer): void {
   const lastView = { position: new Cartesian3(), direction: new Cartesian3(), up: new Cartesian3() };
-  const diagnostics: RenderRecoveryDiagnostics = { failures: 0, removed: new Set() };
-  diagnosticsByViewer.set(viewer, diagnostics);
+  /** What was taken off the globe because it stopped the drawing. */
+  const removed = new Set<string>();
   let inARow = 0;
   let pauseMs = FIRST_PAUSE_MS;
   let nextSearchAt = 0;
@@ -44,7 +32,6 @@ export function installRenderRecovery(viewer: GlobeViewer): void {
     } catch (error) {
       // A frame may end the viewer itself.
       if (viewer.isDestroyed() || contextIsLost(viewer)) return;
-      diagnostics.failures += 1;
       inARow += 1;
       if (inARow > 1 && now < nextSearchAt) nextFrameAt = nextSearchAt;
       else if (inARow > 1) recover(error, draw);
@@ -73,8 +60,8 @@ export function installRenderRecovery(viewer: GlobeViewer): void {
     }
     const endedAt = performance.now();
     if (recovered) {
-      const news = found.filter((name) => !diagnostics.removed.has(name));
-      for (const name of news) diagnostics.removed.add(name);
+      const news = found.filter((name) => !removed.has(name));
+      for (const name of news) removed.add(name);
       if (news.length > 0) {
         console.error(`[Scene] Drawing failed and goes on. Taken off the globe: ${news.join(', ')}.`, error);
       }

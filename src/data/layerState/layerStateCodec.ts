@@ -1,7 +1,7 @@
 import { absentValueOf, normalizeOwnerOptions, type OptionValue, optionSpecs } from './optionSpecs.ts';
 import { LAYER_OPTION_OWNERS, REGISTERED_LAYER_IDS, REGISTRY_BY_ID, REGISTRY_BY_TOKEN } from './registry.ts';
 
-export const LAYER_STATE_VERSION = 2;
+const LAYER_STATE_VERSION = 2;
 export const LAYER_STATE_STORAGE_KEY = 'zlm:layer-state:v2';
 
 /** Longest texts that a link may carry; a longer one refuses the link's layers as a whole. */
@@ -135,7 +135,7 @@ export function parseStoredLayerState(text: string | null): LayerState | null {
 }
 
 /** Puts the options that only links carry back to their defaults; checks nothing else. */
-export function resetShareOnlyOptions(options: unknown): Record<string, Record<string, unknown>> {
+function resetShareOnlyOptions(options: unknown): Record<string, Record<string, unknown>> {
   const given = Object(options) as Record<string, unknown>;
   return Object.fromEntries(
     LAYER_OPTION_OWNERS.map((owner) => {

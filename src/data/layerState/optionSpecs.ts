@@ -26,7 +26,7 @@ export interface OptionSpec {
 }
 
 /** In the order of links and stored records. */
-export const LAYER_OPTION_SPECS: Readonly<Record<string, readonly OptionSpec[]>> = freezeSpecs({
+const LAYER_OPTION_SPECS: Readonly<Record<string, readonly OptionSpec[]>> = freezeSpecs({
   cctv: [
     enumOption('coverageMode', 'c', 'on', { off: '0', on: '1', viewshed: 'v' }),
     booleanOption('showProjection', 'p', true),
@@ -115,10 +115,6 @@ export function optionSpecs(owner: string | null | undefined): readonly OptionSp
 
 export function absentValueOf(spec: OptionSpec): OptionValue {
   return spec.absentValue === undefined ? spec.defaultValue : spec.absentValue;
-}
-
-export function defaultOptionsFor(owner: string): Record<string, OptionValue> {
-  return normalizeOwnerOptions(owner, null);
 }
 
 /** Every option of the owner with a canonical value, and nothing else. */

@@ -1,5 +1,5 @@
 /** Named filters and how links write them. */
-export const RADIO_FILTER_CODES: Readonly<Record<string, string>> = Object.freeze({
+const RADIO_FILTER_CODES: Readonly<Record<string, string>> = Object.freeze({
   all: 'a',
   news: 'n',
   talk: 't',

@@ -1,12 +1,12 @@
 import type { ChangeOrigin } from '../dataLayer.ts';
 import { optionSpecs } from './optionSpecs.ts';
 
-export const LAYER_STATE_DISPOSITIONS = ['enabled-only', 'enabled+options', 'enabled+mirrored-options'] as const;
+const LAYER_STATE_DISPOSITIONS = ['enabled-only', 'enabled+options', 'enabled+mirrored-options'] as const;
 /**
  * "enabled-only" keeps whether the layer is on, "enabled+options" its options too. A layer with mirrored options shares
  * those of another layer.
  */
-export type LayerStateDisposition = (typeof LAYER_STATE_DISPOSITIONS)[number];
+type LayerStateDisposition = (typeof LAYER_STATE_DISPOSITIONS)[number];
 
 /** One layer that keeps its state between visits and in links. */
 export interface LayerStateRow {
@@ -21,10 +21,10 @@ export interface LayerStateRow {
 export type LayerTokens = Readonly<Record<string, string>>;
 
 /** In allocation order. */
-export const LAYER_STATE_TOKEN_ALPHABET = '0123456789abcdefghijklmnopqrstuvwxyz';
+const LAYER_STATE_TOKEN_ALPHABET = '0123456789abcdefghijklmnopqrstuvwxyz';
 
 /** Links from the first days carry these: they never change, and no other layer takes a single letter. */
-export const LEGACY_LAYER_STATE_TOKENS: LayerTokens = Object.freeze({
+const LEGACY_LAYER_STATE_TOKENS: LayerTokens = Object.freeze({
   'ais-live-vessels': 'a',
   'alpr-cameras': 'p',
   'bhote-koshi-2026': 'h',

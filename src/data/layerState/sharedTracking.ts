@@ -33,12 +33,12 @@ export const SHARE_TRACKING_RESTORE_POLICIES: Readonly<Record<string, ShareTrack
   },
 });
 
-export interface ShareTrackingTarget extends ShareTrackingPolicy {
+interface ShareTrackingTarget extends ShareTrackingPolicy {
   readonly layerId: string;
   readonly targetId: string | number;
 }
 
-export type TrackingClassification =
+type TrackingClassification =
   | 'pending'
   | 'followed'
   | 'cancelled'

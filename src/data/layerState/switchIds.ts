@@ -1,7 +1,7 @@
 import type { LayerParams } from '../dataLayer.ts';
 
 /** Long enough for every provider, short enough for a link. */
-export const SWITCH_IDS_MAX_LENGTH = 256;
+const SWITCH_IDS_MAX_LENGTH = 256;
 
 /**
  * Named on/off switches in one text that needs no escaping in an address: "<id>-1" or "<id>-0", sorted by id, joined

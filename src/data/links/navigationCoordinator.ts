@@ -10,7 +10,7 @@ import type { DataManager } from '../manager/dataManager.ts';
 import { createProductState, type StateListener } from './productState.ts';
 
 /** A layer that can follow one of its objects with the camera. */
-export interface FollowingLayer {
+interface FollowingLayer {
   /** Drops a follow that waits for its object. */
   cancelPendingTrackingRestore?(cancellation: RestoreCancellation): void;
   /** What it follows now. */

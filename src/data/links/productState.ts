@@ -87,7 +87,7 @@ export function createProductState<State, Change = unknown>(source: () => State)
 }
 
 /** A frozen copy; only plain data can be copied. */
-export function freezeProductState<T>(value: T, path: readonly unknown[] = []): T {
+function freezeProductState<T>(value: T, path: readonly unknown[] = []): T {
   if (value === null || ['string', 'number', 'boolean', 'undefined'].includes(typeof value)) return value;
   if (typeof value !== 'object') throw new TypeError('Product state must contain plain data');
   if (path.includes(value)) throw new TypeError('Circular product state');

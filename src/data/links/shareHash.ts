@@ -39,7 +39,7 @@ export interface VisualShareState {
   readonly styleParams: StyleParams | null;
 }
 
-export interface PanelSpec {
+interface PanelSpec {
   readonly id: string;
   readonly collapsed: boolean;
   readonly pinned?: boolean | null;
@@ -212,7 +212,7 @@ export function parseShareHash(hash: string, { nowMs = Date.now() } = {}): Share
   };
 }
 
-export function encodePanelState(params: URLSearchParams, panelState: PanelState | null | undefined): void {
+function encodePanelState(params: URLSearchParams, panelState: PanelState | null | undefined): void {
   const items = SHARE_PANELS.flatMap(({ token, id, pinnable }) => {
     const spec = panelState?.specs.find((candidate) => candidate.id === id);
     if (typeof spec?.collapsed !== 'boolean') return [];
@@ -222,7 +222,7 @@ export function encodePanelState(params: URLSearchParams, panelState: PanelState
   setOrDelete(params, 'ui', items.join('_'));
 }
 
-export function parsePanelState(params: URLSearchParams): PanelState | null {
+function parsePanelState(params: URLSearchParams): PanelState | null {
   if (params.get('v') !== '2') return null;
   const specs = new Map<string, { id: string; collapsed?: boolean; pinned: boolean | null }>();
   for (const item of (params.get('ui') ?? '').trim().split('_')) {
@@ -239,7 +239,7 @@ export function parsePanelState(params: URLSearchParams): PanelState | null {
 }
 
 /** Hundredths of each parameter's value. */
-export function encodeStyleParams(
+function encodeStyleParams(
   params: URLSearchParams,
   styleId: string,
   values: Readonly<Record<string, unknown>> | null | undefined,
@@ -251,7 +251,7 @@ export function encodeStyleParams(
   setOrDelete(params, 'sp', items.join('_'));
 }
 
-export function parseStyleParams(params: URLSearchParams, styleId: string): StyleParams | null {
+function parseStyleParams(params: URLSearchParams, styleId: string): StyleParams | null {
   if (params.get('v') !== '2') return null;
   const values: Record<string, number> = {};
   for (const item of (params.get('sp') ?? '').split('_')) {
@@ -263,7 +263,7 @@ export function parseStyleParams(params: URLSearchParams, styleId: string): Styl
 }
 
 /** The moment a link was copied, in milliseconds since 1970; null when unknown or not past. */
-export function parseSharedAt(params: URLSearchParams, { nowMs = Date.now() } = {}): number | null {
+function parseSharedAt(params: URLSearchParams, { nowMs = Date.now() } = {}): number | null {
   const text = params.get('at') ?? '';
   const ms = /^[1-9]\d*$/.test(text) ? Number(text) * 1000 : Number.NaN;
   return Number.isSafeInteger(ms) && ms <= nowMs ? ms : null;

@@ -20,7 +20,7 @@ import {
   writeShareHash,
 } from './shareHash.ts';
 
-export const SHARE_HASH_DEBOUNCE_MS = 500;
+const SHARE_HASH_DEBOUNCE_MS = 500;
 
 /** What a restore sets, apart from the camera and the layers. Absent parts were changed by the user meanwhile. */
 export type RestoredSettings = Partial<VisualShareState> & {

@@ -29,7 +29,7 @@ export interface ShareRestoreCoordinatorOptions {
   readonly layerState?: Pick<LayerStateCoordinatorOptions, 'storage' | 'now' | 'setTimer' | 'clearTimer'>;
 }
 
-export interface StatusOptions {
+interface StatusOptions {
   state?: string;
   detail?: string;
   persistent?: boolean;

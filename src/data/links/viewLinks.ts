@@ -4,31 +4,24 @@ import { createDefaultLayerState, encodeLayerStateParams } from '../layerState/l
 import { REGISTERED_LAYER_IDS } from '../layerState/registry.ts';
 import { VIEW_LINK_STYLE_TOKENS } from './shareHash.ts';
 
-export const VIEW_LINK_MIN_ALTITUDE_M = 50;
-export const VIEW_LINK_MAX_ALTITUDE_M = 20_000_000;
-export const VIEW_LINK_MAX_ANNOTATIONS = 24;
-export const VIEW_LINK_ANNOTATIONS_PARAM = 'an';
-export const VIEW_LINK_ANNOTATIONS_MAX_CHARS = 6000;
-export const VIEW_LINK_STYLES: readonly string[] = Object.freeze(Object.keys(VIEW_LINK_STYLE_TOKENS));
-export const VIEW_LINK_MAP_STACKS: readonly MapStackId[] = Object.freeze([
+const VIEW_LINK_MIN_ALTITUDE_M = 50;
+const VIEW_LINK_MAX_ALTITUDE_M = 20_000_000;
+const VIEW_LINK_MAX_ANNOTATIONS = 24;
+const VIEW_LINK_ANNOTATIONS_PARAM = 'an';
+const VIEW_LINK_ANNOTATIONS_MAX_CHARS = 6000;
+const VIEW_LINK_STYLES: readonly string[] = Object.freeze(Object.keys(VIEW_LINK_STYLE_TOKENS));
+const VIEW_LINK_MAP_STACKS: readonly MapStackId[] = Object.freeze([
   'photoreal',
   'bing-aerial',
   'bing-labels',
   'esri-imagery',
   'osm',
 ]);
-export const VIEW_LINK_ANNOTATION_TYPES = Object.freeze([
-  'pin',
-  'highlight',
-  'area',
-  'arrow',
-  'route',
-  'label',
-] as const);
-export const VIEW_LINK_ANNOTATION_COLORS = Object.freeze(['primary', 'amber', 'cyan', 'green', 'red'] as const);
+const VIEW_LINK_ANNOTATION_TYPES = Object.freeze(['pin', 'highlight', 'area', 'arrow', 'route', 'label'] as const);
+const VIEW_LINK_ANNOTATION_COLORS = Object.freeze(['primary', 'amber', 'cyan', 'green', 'red'] as const);
 
 /** What a view can follow, the option that keeps it, and whether it has a cockpit. */
-export const VIEW_LINK_FOLLOW_KINDS = Object.freeze({
+const VIEW_LINK_FOLLOW_KINDS = Object.freeze({
   aircraft: { layerId: 'flights', optionOwner: 'flights', optionKey: 'selectedFlightsTrackingId', cockpit: true },
   military_aircraft: {
     layerId: 'military',
@@ -43,10 +36,8 @@ export const VIEW_LINK_FOLLOW_KINDS = Object.freeze({
     cockpit: false,
   },
 });
-export type ViewLinkFollowKind = keyof typeof VIEW_LINK_FOLLOW_KINDS;
-export const VIEW_LINK_FOLLOW_KIND_NAMES = Object.freeze(
-  Object.keys(VIEW_LINK_FOLLOW_KINDS) as readonly ViewLinkFollowKind[],
-);
+type ViewLinkFollowKind = keyof typeof VIEW_LINK_FOLLOW_KINDS;
+const VIEW_LINK_FOLLOW_KIND_NAMES = Object.freeze(Object.keys(VIEW_LINK_FOLLOW_KINDS) as readonly ViewLinkFollowKind[]);
 
 /** A view as the agent tools and embedding pages describe it. */
 export interface ViewLink {
@@ -218,7 +209,7 @@ export function buildViewLink(baseUrl: string, view: ViewLink): string {
   return url.href;
 }
 
-export function viewLinkHashParams({ camera, layers, style, map, follow, annotations }: ViewLink): URLSearchParams {
+function viewLinkHashParams({ camera, layers, style, map, follow, annotations }: ViewLink): URLSearchParams {
   const params = new URLSearchParams({
     v: '2',
     lat: camera.lat.toFixed(4),

@@ -23,13 +23,13 @@ import type {
 } from './managerEvents.ts';
 
 /** What becomes of a layer's state when the page closes. */
-export const SERIALIZATION_DISPOSITIONS = [
+const SERIALIZATION_DISPOSITIONS = [
   'enabled-only',
   'enabled+options',
   'enabled+mirrored-options',
   'local-only',
 ] as const;
-export type SerializationDisposition = (typeof SERIALIZATION_DISPOSITIONS)[number];
+type SerializationDisposition = (typeof SERIALIZATION_DISPOSITIONS)[number];
 
 export interface SerializationEntry {
   readonly id: string;

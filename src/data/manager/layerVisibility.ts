@@ -15,7 +15,7 @@ import type {
 import { describeCancellation, describeOutcome, type HeldParams, type VisibilityIntent } from './visibilityIntent.ts';
 
 /** The reason with which a newer request ends the running transition. */
-export const SUPERSEDED_VISIBILITY_INTENT = new DOMException('A newer request took over', 'AbortError');
+const SUPERSEDED_VISIBILITY_INTENT = new DOMException('A newer request took over', 'AbortError');
 
 const KEPT_INTENTS = 16;
 

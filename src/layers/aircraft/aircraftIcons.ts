@@ -3,8 +3,8 @@ import type { AircraftClass } from './aircraftClasses.ts';
 export type AircraftIconKind = AircraftClass | 'tr3b' | 'tr3bHot';
 
 /** The drawings' unit square; their origin is its middle. */
-export const AIRCRAFT_ICON_VIEWBOX = 96;
-export const AIRCRAFT_ICON_HALF = AIRCRAFT_ICON_VIEWBOX / 2;
+const AIRCRAFT_ICON_VIEWBOX = 96;
+const AIRCRAFT_ICON_HALF = AIRCRAFT_ICON_VIEWBOX / 2;
 export const AIRCRAFT_ICON_LARGE_PX = 192;
 
 type Point = readonly [x: number, y: number];

@@ -56,7 +56,7 @@ export interface TrackPoint {
   readonly onGround: boolean;
 }
 
-export interface AircraftTrackHistory {
+interface AircraftTrackHistory {
   readonly records: readonly TrackPoint[];
   readonly complete: false;
 }

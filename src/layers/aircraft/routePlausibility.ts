@@ -51,7 +51,7 @@ export function isRoutePlausible({
 }
 
 /** How far a place lies off the great circle through two others; negative to its left. */
-export function crossTrackDistanceKm(
+function crossTrackDistanceKm(
   lat: number,
   lon: number,
   lat1: number,

@@ -6,7 +6,7 @@ import type { EarthquakeEvent } from './earthquakeSource.ts';
 const STRONG_MAGNITUDE = 5;
 const RIM_STEP_DEG = 5;
 
-export function earthquakeDepthColor(depthKm: number | null): Color {
+function earthquakeDepthColor(depthKm: number | null): Color {
   if ((depthKm ?? 0) < 70) return Color.RED;
   return depthKm! < 300 ? Color.ORANGE : Color.YELLOW;
 }

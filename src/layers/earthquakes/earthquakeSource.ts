@@ -51,7 +51,7 @@ export function createEarthquakeSource({ fetchImpl }: { fetchImpl?: typeof fetch
 }
 
 /** A feature that is weak, bad or repeated costs only itself. */
-export function parseEarthquakeFeed({ features }: v.InferOutput<typeof Feed>): EarthquakeEvent[] {
+function parseEarthquakeFeed({ features }: v.InferOutput<typeof Feed>): EarthquakeEvent[] {
   const events = new Map<string, EarthquakeEvent>();
   for (const [index, given] of features.entries()) {
     const feature = v.safeParse(Feature, given);

@@ -8,7 +8,7 @@ import { Lifetime } from '../../lib/lifetime.ts';
 import { earthquakeEntity, earthquakeLabelEntry } from './earthquakeLook.ts';
 import type { EarthquakeEvent, EarthquakeSource } from './earthquakeSource.ts';
 
-export const EARTHQUAKE_OVERLAY_SOURCE_ID = 'earthquakes';
+const EARTHQUAKE_OVERLAY_SOURCE_ID = 'earthquakes';
 
 export interface EarthquakesLayerOptions extends Pick<LayerServices, 'overlay' | 'render'> {
   source: EarthquakeSource;
@@ -67,7 +67,7 @@ export function createEarthquakesLayer({ source, overlay, render }: EarthquakesL
   } satisfies DataLayer;
 }
 
-export function earthquakeAnalystRecord(event: EarthquakeEvent, index: number): AnalystRecord<'earthquakes'> {
+function earthquakeAnalystRecord(event: EarthquakeEvent, index: number): AnalystRecord<'earthquakes'> {
   const { usgsId, lat, lon, mag, depthKm, time, place } = event;
   const id = usgsId?.trim() || `QUAKE-${String(index).padStart(4, '0')}`;
   return { id, lat, lon, magnitude: mag, depthKm, timeMs: time, place: place?.trim() || null };

@@ -29,7 +29,7 @@ interface Candidate {
   readonly visited: boolean;
 }
 
-export function aircraftClassMatchesFilter(item: Partial<Contact>, filter: string | null | undefined): boolean {
+function aircraftClassMatchesFilter(item: Partial<Contact>, filter: string | null | undefined): boolean {
   const wanted = filter?.trim().toLowerCase();
   const { aircraftClass, klass, type, typeCode, typeName } = item;
   return (

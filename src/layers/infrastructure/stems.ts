@@ -45,8 +45,6 @@ export function pixelAngle({ camera, canvas }: GlobeViewer): number {
   return (2 * Math.tan(fov / 2)) / (canvas.clientHeight || 1_080);
 }
 
-export type StemField = ReturnType<typeof createStemField>;
-
 /** Draws stems with as few of the engine's lines and points as were ever on show together. */
 export function createStemField({ scene }: GlobeViewer) {
   const root = scene.primitives.add(new PrimitiveCollection()) as PrimitiveCollection;

@@ -43,7 +43,7 @@ export interface RadioCategory {
 
 const known = new WeakMap<RadioStation, ReadonlySet<string>>();
 
-export function normalizeRadioTag(value: string | null | undefined): string {
+function normalizeRadioTag(value: string | null | undefined): string {
   return (value ?? '').trim().toLowerCase().replace(/[_-]+/g, ' ').replace(/\s+/g, ' ').slice(0, 80);
 }
 
@@ -59,7 +59,7 @@ function categoriesOf(station: RadioStation): ReadonlySet<string> {
   return ids;
 }
 
-export function stationMatchesRadioCategory(station: RadioStation, categoryId: string): boolean {
+function stationMatchesRadioCategory(station: RadioStation, categoryId: string): boolean {
   return categoriesOf(station).has(categoryId);
 }
 

@@ -1,11 +1,11 @@
 import type { RadioStation } from '../../../contract/radio.ts';
 import { clamp } from '../../lib/clamp.ts';
 
-export const RADIO_DEFAULT_VOLUME = 0.8;
+const RADIO_DEFAULT_VOLUME = 0.8;
 const FADE_STEP_MS = 16;
 
 export type AudioState = 'stopped' | 'loading' | 'buffering' | 'playing' | 'paused' | 'error';
-export type RadioAudio = Pick<
+type RadioAudio = Pick<
   HTMLAudioElement,
   'src' | 'volume' | 'play' | 'pause' | 'load' | 'removeAttribute' | 'addEventListener'
 >;
@@ -22,8 +22,6 @@ export interface RadioPlayerOptions {
   onFailure(): boolean;
   createAudio?: () => RadioAudio;
 }
-
-export type RadioPlayer = ReturnType<typeof createRadioPlayer>;
 
 /** Plays one stream at a time, straight from its broadcaster, and makes way for the agent's voice. */
 export function createRadioPlayer({

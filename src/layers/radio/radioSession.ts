@@ -11,7 +11,7 @@ import {
 import { createRadioPlayer, isSounding, type RadioPlayerOptions } from './radioPlayer.ts';
 import { createTuningStatic } from './tuningStatic.ts';
 
-export const RADIO_TUNER_BAND_LIMIT = 750;
+const RADIO_TUNER_BAND_LIMIT = 750;
 const TUNER_TURN_S = 0.35;
 const CYCLE_TURN_S = 0.65;
 

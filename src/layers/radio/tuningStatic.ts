@@ -1,8 +1,6 @@
 const LOOP_S = 0.75;
 const RAMP_S = 0.025;
 
-export type TuningStatic = ReturnType<typeof createTuningStatic>;
-
 /** The soft hiss between two stations. Where the browser has no audio graph, tuning is silent. */
 export function createTuningStatic() {
   let context: AudioContext | null = null;

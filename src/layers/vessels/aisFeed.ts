@@ -11,8 +11,8 @@ import { type AisQueryArea, aisQueryAreaChanged } from './queryArea.ts';
 import type { VesselSnapshot, VesselsSource } from './vesselsSource.ts';
 
 /** How long the first positions may take after the layer is switched on. */
-export const AIS_FIRST_CONNECT_WINDOW_MS = 30_000;
-export const AIS_FIRST_POSITION_LABEL = 'awaiting first AIS position…';
+const AIS_FIRST_CONNECT_WINDOW_MS = 30_000;
+const AIS_FIRST_POSITION_LABEL = 'awaiting first AIS position…';
 const FIRST_CONNECT_RETRY_MS = 5_000;
 
 export interface AisFeedOptions {

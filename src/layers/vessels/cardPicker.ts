@@ -39,10 +39,6 @@ export class CardPicker<Item> {
   }
 }
 
-export function cardScreenSeparated(
-  points: readonly ScreenPoint[],
-  candidate: ScreenPoint,
-  minDistancePx: number,
-): boolean {
+function cardScreenSeparated(points: readonly ScreenPoint[], candidate: ScreenPoint, minDistancePx: number): boolean {
   return points.every(({ x, y }) => (x - candidate.x) ** 2 + (y - candidate.y) ** 2 >= minDistancePx ** 2);
 }

@@ -29,7 +29,7 @@ export function classifyAisFeedSnapshot(snapshot: VesselSnapshot): AisFeedClassi
   return { emptyCoverage: false, error };
 }
 
-export function deriveAisFeedError(snapshot: VesselSnapshot): string | null {
+function deriveAisFeedError(snapshot: VesselSnapshot): string | null {
   const { records, transportStatus, lastMessageAt } = snapshot;
   const degraded = describeDegradedAisFeed(snapshot);
   if (degraded) return degraded;

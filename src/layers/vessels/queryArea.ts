@@ -7,12 +7,12 @@ export interface AisQueryArea extends LatLon {
   readonly radiusKm: number;
 }
 
-export const AIS_QUERY_MIN_RADIUS_KM = 10;
-export const AIS_QUERY_GLOBAL_ABOVE_KM = 450;
+const AIS_QUERY_MIN_RADIUS_KM = 10;
+const AIS_QUERY_GLOBAL_ABOVE_KM = 450;
 /** Of the previous radius. */
 const AREA_CHANGE_FRACTION = 0.25;
 
-export function aisQueryRadiusKm(altitudeM: number): number | null {
+function aisQueryRadiusKm(altitudeM: number): number | null {
   const km = altitudeM / 1000;
   return km <= AIS_QUERY_GLOBAL_ABOVE_KM ? Math.max(km, AIS_QUERY_MIN_RADIUS_KM) : null;
 }

@@ -14,7 +14,7 @@ import type { VesselRecord } from './vesselStore.ts';
 
 export const AIS_LAYER_ID = 'ais-live-vessels';
 /** Above the mean sea level. */
-export const AIS_SPRITE_HEIGHT_M = 3;
+const AIS_SPRITE_HEIGHT_M = 3;
 const SPRITE_KEY = 'ais';
 const VISIBILITY_INTERVAL_MS = 800;
 const FOCUS_INTERVAL_MS = 80;

@@ -49,7 +49,7 @@ export function aisShipTypeName(type: string): string {
   return TYPE_NAMES[Number(text)] ?? TYPE_NAMES_BY_TENS[Math.floor(Number(text) / 10)] ?? 'OTHER';
 }
 
-export function vesselTypeColor(type: string): string {
+function vesselTypeColor(type: string): string {
   return lookOf(type).color;
 }
 

@@ -83,7 +83,7 @@ export function createVesselQueries({ store, getVisual, getSelected, isEnabled }
   };
 }
 
-export function mapAnalystRecord(record: VesselRecord): AnalystRecord<'ais-live-vessels'> & { navStatus: null } {
+function mapAnalystRecord(record: VesselRecord): AnalystRecord<'ais-live-vessels'> & { navStatus: null } {
   const { mmsi, name, lat, lon, speed, course, type, destination } = record;
   return {
     id: name || mmsi,

@@ -36,9 +36,9 @@ export interface VesselStoreHooks {
 }
 
 /** How long a vessel outlives incomplete snapshots that leave it out. */
-export const AIS_UNSEEN_RETENTION_MS = 300_000;
+const AIS_UNSEEN_RETENTION_MS = 300_000;
 /** How many complete ones the selected vessel outlives. */
-export const AIS_SELECTED_MISS_LIMIT = 3;
+const AIS_SELECTED_MISS_LIMIT = 3;
 
 /** The vessels that the layer shows. It knows nothing of drawing. */
 export class VesselStore {

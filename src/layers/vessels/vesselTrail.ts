@@ -3,8 +3,8 @@ import type { Trail } from '../../overlay/sprites/trails.ts';
 import type { VesselRecord } from './vesselStore.ts';
 import type { VesselsSource } from './vesselsSource.ts';
 
-export const AIS_TRAIL_MAX_POINTS = 400;
-export const AIS_TRAIL_MIN_STEP_M = 25;
+const AIS_TRAIL_MAX_POINTS = 400;
+const AIS_TRAIL_MIN_STEP_M = 25;
 export const AIS_TRAIL_LOOK = { color: '#39ffd5', width: 2.5 };
 
 export interface VesselTrailOptions {

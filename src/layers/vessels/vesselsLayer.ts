@@ -13,7 +13,7 @@ import { AIS_LAYER_NAME, VesselSelection } from './vesselSelection.ts';
 import { VesselStore } from './vesselStore.ts';
 import { DEFAULT_VESSEL_ROWS, type VesselSnapshot, type VesselsSource } from './vesselsSource.ts';
 
-export const AIS_UPDATE_INTERVAL_MS = 60_000;
+const AIS_UPDATE_INTERVAL_MS = 60_000;
 const RENDER_HOLD = 'ais-vessels';
 const DEFAULT_MAX_LABELS = 900;
 

@@ -6,7 +6,7 @@ import { epochMsOrNull, finiteNumberOrNull, isValidLatLon } from '../../app/sour
 import { AIS_KEY_REJECTED_TEXT, AIS_TRANSPORT_STATUS_TEXT } from './feedStatus.ts';
 import type { AisQueryArea } from './queryArea.ts';
 
-export interface VesselTrackPoint {
+interface VesselTrackPoint {
   readonly latitude: number;
   readonly longitude: number;
   readonly observedAtMs: number | null;
@@ -114,7 +114,7 @@ export function createVesselsSource({
   };
 }
 
-export function vesselTrackPoints(samples: unknown): VesselTrackPoint[] {
+function vesselTrackPoints(samples: unknown): VesselTrackPoint[] {
   if (!Array.isArray(samples)) return [];
   return samples.map(fieldsOf).flatMap((sample) => readPoint(sample, epochMsOrNull(sample.t, 1000)) ?? []);
 }

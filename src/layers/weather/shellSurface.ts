@@ -153,14 +153,14 @@ export function createWeatherShellSurface({ viewer, rectangle, height, onSettled
 }
 
 /** From far away the coarse 3D tiles would poke through a shell at its own height. */
-export function shellLiftM(cameraHeight: number): number {
+function shellLiftM(cameraHeight: number): number {
   return Math.round(clamp(0.004 * cameraHeight || 0, 0, 60_000) / 500) * 500;
 }
 
 const shellHeights = new WeakMap<object, number>();
 
 /** Puts all shells at the start of the collection, the lowest first. */
-export function orderShellPrimitives(collection: PrimitiveCollection, primitive: Primitive, height: number): void {
+function orderShellPrimitives(collection: PrimitiveCollection, primitive: Primitive, height: number): void {
   shellHeights.set(primitive, height);
   const shells = Array.from({ length: collection.length }, (_, index) => collection.get(index))
     .filter((member) => shellHeights.has(member))

@@ -22,7 +22,7 @@ export interface WeatherSummary {
   readonly issuedTime?: string;
 }
 
-export interface CardLine {
+interface CardLine {
   readonly id: string;
   readonly text: string;
   readonly muted?: boolean;

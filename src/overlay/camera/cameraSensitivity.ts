@@ -5,7 +5,7 @@
 import type { Camera } from '@cesium/engine';
 
 /** The engine's own threshold, for a camera that has none. */
-export const CAMERA_BASE_SENSITIVITY = 0.5;
+const CAMERA_BASE_SENSITIVITY = 0.5;
 
 type SensitiveCamera = Pick<Camera, 'percentageChanged'>;
 

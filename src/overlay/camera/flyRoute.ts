@@ -15,7 +15,7 @@ import { measureRoute } from './routePath.ts';
 
 const action = 'fly_route';
 
-export interface RouteWaypoint {
+interface RouteWaypoint {
   /** Degrees. */
   readonly lat: number;
   readonly lon: number;

@@ -7,10 +7,10 @@ import { lookFromCircle, viewFromCircle } from './circle.ts';
 import { keepAboveGround } from './keepAboveGround.ts';
 
 export const ORBIT_RATES_DEG_S: Readonly<Record<MotionSpeed, number>> = { slow: 2, normal: 6, fast: 15 };
-export const TURN_RATES_DEG_S: Readonly<Record<MotionSpeed, number>> = { slow: 4, normal: 10, fast: 20 };
+const TURN_RATES_DEG_S: Readonly<Record<MotionSpeed, number>> = { slow: 4, normal: 10, fast: 20 };
 /** In camera heights a second. */
-export const PAN_RATES: Readonly<Record<MotionSpeed, number>> = { slow: 0.08, normal: 0.2, fast: 0.45 };
-export const ONCE_MOTION = { orbitDeg: 30, tiltDeg: 15, rotateDeg: 15, panViewFraction: 0.25, durationS: 0.9 } as const;
+const PAN_RATES: Readonly<Record<MotionSpeed, number>> = { slow: 0.08, normal: 0.2, fast: 0.45 };
+const ONCE_MOTION = { orbitDeg: 30, tiltDeg: 15, rotateDeg: 15, panViewFraction: 0.25, durationS: 0.9 } as const;
 
 /** Straight down, and almost level. */
 export const TILT_PITCH_MIN_DEG = -89;

@@ -13,11 +13,11 @@ import { keepAboveGround } from './keepAboveGround.ts';
 import { freeCamera } from './takeCamera.ts';
 
 /** Sent by a layer whose thing was clicked, so that the page flies there unless something forbids it. */
-export const WORLD_FOCUS_REQUEST_EVENT = 'zlm:world-request-focus';
-export const WORLD_CLICK_FOCUS_DURATION_SEC = 1.9;
+const WORLD_FOCUS_REQUEST_EVENT = 'zlm:world-request-focus';
+const WORLD_CLICK_FOCUS_DURATION_SEC = 1.9;
 
 /** From how far and how steeply each kind of thing is looked at. */
-export const WORLD_FOCUS_FRAMING = Object.freeze({
+const WORLD_FOCUS_FRAMING = Object.freeze({
   vessel: Object.freeze({ radiusM: 150, rangeM: 1200, pitchDeg: -30 }),
   fire: Object.freeze({ radiusM: 400, rangeM: 3000, pitchDeg: -35 }),
 });

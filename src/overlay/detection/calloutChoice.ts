@@ -6,7 +6,7 @@ import type { OverlayFrameContext } from '../world/paintLanes.ts';
 import { Callout, labelCandidateKey, type Sighting } from './callouts.ts';
 
 /** How the WEIGHTED strategy favours the layers. One that isn't named weighs 1. */
-export const DETECTION_LAYER_WEIGHTS: Readonly<Record<string, number>> = Object.freeze({
+const DETECTION_LAYER_WEIGHTS: Readonly<Record<string, number>> = Object.freeze({
   military: 1.4,
   traffic: 1.15,
   cctv: 1.1,

@@ -1,6 +1,7 @@
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
+import { AMBIENT_LABEL_STYLE } from '../labels/cardStyles.ts';
 import { DETECTION_STYLES, type DetectionStyle } from '../labels/detectionStyles.ts';
 import {
   type LabelDensityLevel,
@@ -23,8 +24,6 @@ export interface DetectionTuning {
   densityPct: LabelDensityPct;
   allocationStrategy: LabelStrategy;
 }
-
-const DETECTION_GLOW_PX = 3;
 
 /**
  * Puts a bracket around every object that the layers offer, and a callout beside as many as the density allows.
@@ -145,7 +144,7 @@ export class DetectionOverlay {
     const lane = this.#mounted?.lanes[0];
     if (!lane?.surface) return;
     lane.surface.style.mixBlendMode = style.blend;
-    lane.surface.style.filter = `${style.filter} drop-shadow(0 0 ${DETECTION_GLOW_PX}px ${style.glow})`;
+    lane.surface.style.filter = `${style.filter} drop-shadow(0 0 ${AMBIENT_LABEL_STYLE.glowPx}px ${style.glow})`;
     lane.requestPaint();
   }
 

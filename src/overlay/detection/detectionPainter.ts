@@ -1,5 +1,6 @@
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { AMBIENT_LABEL_STYLE } from '../labels/cardStyles.ts';
 import type { DetectionStyle } from '../labels/detectionStyles.ts';
 import { type LabelDensityPct, type LabelProfile, labelBudgetFor, labelScaleBand } from '../labels/labelDensity.ts';
 import { acquireAlpha, paintTransitBracket } from '../labels/labelKit.ts';
@@ -18,8 +19,6 @@ const DETECTION_SOLVE_INTERVAL_MS = 125;
 /** After a paint that took longer, every other frame keeps the old picture. */
 const DETECTION_PAINT_SKIP_THRESHOLD_MS = 22;
 const COCKPIT_BRACKET_OPACITY = 0.45;
-const DETECTION_LABEL_FONT = '10px JetBrains Mono, monospace';
-const DETECTION_MICRO_FONT = '9px JetBrains Mono, monospace';
 
 /** What of the diagnostics stands on the overlay's canvas as data attributes. */
 const DATASET_FIELDS = [
@@ -30,7 +29,7 @@ const DATASET_FIELDS = [
 ];
 
 /** What the user chose; the painter reads it in every frame. */
-export interface DetectionView {
+interface DetectionView {
   readonly profile: LabelProfile;
   readonly densityPct: LabelDensityPct;
   readonly allocationStrategy: LabelStrategy;
@@ -193,7 +192,7 @@ export class DetectionPainter {
     const { layers, view, debug } = this.#options;
     const { profile: mode, style } = view;
     const willSolve = this.solveDirty || timestamp - this.#solvedAtMs >= DETECTION_SOLVE_INTERVAL_MS;
-    ctx.font = DETECTION_LABEL_FONT;
+    ctx.font = AMBIENT_LABEL_STYLE.font;
     this.#choice.digitWidthPx ||= ctx.measureText('0000000000').width / 10 || 6;
     this.#choice.startFrame(frame, willSolve);
     this.#scan.run(layers, frame, { mode, style, willSolve });
@@ -248,7 +247,10 @@ export class DetectionPainter {
       const placedAlpha = temporalAlpha * placement.keyholeAlpha;
       const alpha = fadeIn * placedAlpha * candidate.sonarFactor;
       if (alpha <= 0.001) continue;
-      this.#records[this.#recordCount] ??= { font: DETECTION_LABEL_FONT, microFont: DETECTION_MICRO_FONT } as never;
+      this.#records[this.#recordCount] ??= {
+        font: AMBIENT_LABEL_STYLE.font,
+        microFont: AMBIENT_LABEL_STYLE.microFont,
+      } as never;
       const record = Object.assign(this.#records[this.#recordCount]!, placement.rect);
       this.#recordCount += 1;
       record.key = candidate.key;

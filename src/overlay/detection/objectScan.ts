@@ -11,7 +11,7 @@ import type { CalloutChoice } from './calloutChoice.ts';
 import type { Sighting } from './callouts.ts';
 import type { DetectableLayer, DetectableObject } from './detectableObject.ts';
 
-export const DETECTION_MAX_OBJECTS_PER_LAYER = 2600;
+const DETECTION_MAX_OBJECTS_PER_LAYER = 2600;
 /** Every aircraft gets its bracket. */
 const UNLIMITED_LAYERS = new Set(['flights', 'military']);
 const PRIORITY_BY_TYPE: Readonly<Record<string, number>> = { CAM: 50, VEH: 35, AIR: 30, SAT: 25, SEA: 25 };
@@ -23,7 +23,7 @@ export interface ScanSettings {
   readonly willSolve: boolean;
 }
 
-export function detectionPriority({ tier, type }: DetectableObject): number {
+function detectionPriority({ tier, type }: DetectableObject): number {
   return tier === 'military' ? 120 : (PRIORITY_BY_TYPE[type ?? ''] ?? 10);
 }
 

@@ -30,7 +30,7 @@ function hashText(text: string, start: number): number {
 }
 
 /** Negative when `a` goes first. */
-export function compareCohortRank(a: CohortRank, b: CohortRank): number {
+function compareCohortRank(a: CohortRank, b: CohortRank): number {
   return (
     (b.cohortPriority || 0) - (a.cohortPriority || 0) ||
     (b.cohortBand || 0) - (a.cohortBand || 0) ||

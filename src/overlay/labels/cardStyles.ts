@@ -49,6 +49,3 @@ export const AMBIENT_LABEL_STYLE = Object.freeze({
   microFont: '9px "JetBrains Mono", monospace',
   glowPx: 3,
 });
-
-/** The smallest scale of a callout that recedes. */
-export const LABEL_RECEDE_SCALE = 0.22;

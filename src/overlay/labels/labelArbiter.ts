@@ -14,7 +14,7 @@ import {
   placementOn,
 } from './labelState.ts';
 
-export { LABEL_ARBITER_TIMING, type LabelCandidate, type LabelPlacement, type LabelState } from './labelState.ts';
+export type { LabelCandidate, LabelPlacement, LabelState } from './labelState.ts';
 
 /** Room a new label needs on every side. */
 const NEW_LABEL_GAP_PX = 4;

@@ -24,7 +24,7 @@ const LEVELS: Readonly<Record<string, LabelDensityLevel>> = {
 };
 
 /** Labels per frame. */
-export const LABEL_BUDGET_TABLE: Readonly<Record<LabelScaleBand, Readonly<Record<LabelDensityPct, number>>>> = {
+const LABEL_BUDGET_TABLE: Readonly<Record<LabelScaleBand, Readonly<Record<LabelDensityPct, number>>>> = {
   street: { 0: 9, 25: 23, 50: 45, 75: 68, 100: 90 },
   city: { 0: 7, 25: 18, 50: 35, 75: 53, 100: 70 },
   metro: { 0: 6, 25: 14, 50: 28, 75: 41, 100: 55 },

@@ -15,7 +15,7 @@ export function formatKnots(knots: number | null | undefined): string {
   return Number(knots) > 0 ? `${Math.round(knots!)} kn` : '';
 }
 
-export function monoTextWidth(text: string | null | undefined, charWidthPx: number): number {
+function monoTextWidth(text: string | null | undefined, charWidthPx: number): number {
   return (text?.length ?? 0) * charWidthPx;
 }
 

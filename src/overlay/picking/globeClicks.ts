@@ -18,7 +18,7 @@ import {
  */
 
 /** What a click or a tap means. */
-export interface ClickTarget {
+interface ClickTarget {
   /** The layer, or the overlay source, that it belongs to. Null on the bare globe, and on what nobody claims. */
   readonly owner: string | null;
   /** The id by which the owner knows it. */
@@ -75,7 +75,7 @@ export function listenForGlobeClicks(viewer: GlobeViewer, listener: GlobeClickLi
 }
 
 /** What lies on top at a point of the canvas. Within reach, the nearest thing that belongs to somebody counts. */
-export function findClickTarget(
+function findClickTarget(
   { scene }: GlobeViewer,
   position: Cartesian2,
   { reachPx = 0 }: { reachPx?: number } = {},
@@ -99,7 +99,7 @@ export function findClickTarget(
 }
 
 /** For the browser's console. */
-export function getGlobeClickDiagnostics() {
+function getGlobeClickDiagnostics() {
   return { layers: [...listening.values()].flatMap(({ listeners }) => [...listeners.keys()]), lastTarget };
 }
 

@@ -36,11 +36,11 @@ export function pointerOwner(): string | null {
   return current?.owner ?? null;
 }
 
-export function isPointerOwnedBy(owner: string): boolean {
+function isPointerOwnedBy(owner: string): boolean {
   return current !== null && current.owner === nameOf(owner);
 }
 
-export function isLeaseCurrent(lease: PointerLease | null | undefined): boolean {
+function isLeaseCurrent(lease: PointerLease | null | undefined): boolean {
   return current !== null && lease?.id === current.id;
 }
 

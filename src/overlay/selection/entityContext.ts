@@ -40,7 +40,7 @@ export interface ContextStore {
   selectedAt: number | null;
 }
 
-export interface SelectionCleared {
+interface SelectionCleared {
   readonly layerId: string;
   /** "evicted" when the thing left the layer's data. */
   readonly reason: 'deliberate' | 'evicted';
@@ -151,7 +151,7 @@ export function refreshTrackedSubjectContext(record: EntityContextRecord): Store
   return before?.layerId === record.layerId ? registerEntityContext(before.entity, { ...record, id }) : null;
 }
 
-export function clearTrackedSubjectContext(layerId: string): void {
+function clearTrackedSubjectContext(layerId: string): void {
   if (layerId) dropRecords(layerId);
 }
 

@@ -1,7 +1,7 @@
 /** The aircraft that the user has declared to be TR-3Bs. They stay so until the user restores them or the page ends. */
 const converted = new Set<string>();
 
-export const TR3B_TYPE_LABEL = 'TR-3B';
+const TR3B_TYPE_LABEL = 'TR-3B';
 export const TR3B_CLASS = 'tr3b';
 
 type AircraftId = string | null | undefined;
@@ -22,7 +22,7 @@ export function toggleTr3b(id: AircraftId): boolean {
   return setTr3b(id, !isTr3b(id));
 }
 
-export function tr3bConvertedIds(): string[] {
+function tr3bConvertedIds(): string[] {
   return [...converted];
 }
 
@@ -30,7 +30,7 @@ export function tr3bCount(): number {
   return converted.size;
 }
 
-export function clearTr3bRegistry(): void {
+function clearTr3bRegistry(): void {
   converted.clear();
 }
 
@@ -48,7 +48,7 @@ export function tr3bTypeLabel(id: AircraftId, fallback: string | null = null): s
   return isTr3b(id) ? TR3B_TYPE_LABEL : fallback;
 }
 
-export function tr3bAircraftClass(id: AircraftId, fallback: string | null = null): string | null {
+function tr3bAircraftClass(id: AircraftId, fallback: string | null = null): string | null {
   return isTr3b(id) ? TR3B_CLASS : fallback;
 }
 

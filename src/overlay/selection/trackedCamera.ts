@@ -8,7 +8,7 @@ import { cachedTrackedDisplayPosition, type TrackedEntity } from './trackedEntit
  * camera along with the contact is the engine's work.
  */
 
-export const TRACKED_CAMERA_MIN_RANGE_M = 150;
+const TRACKED_CAMERA_MIN_RANGE_M = 150;
 /** A contact may still be waiting for its first position. */
 export const TRACKED_CAMERA_MAX_WAIT_FRAMES = 120;
 
@@ -93,7 +93,7 @@ export function clampTrackedCameraPosition(
 }
 
 /** Where the layer shows the entity, else where the engine has it. */
-export function trackedDisplayPositionForCamera(
+function trackedDisplayPositionForCamera(
   entity: TrackedEntity,
   time: JulianDate,
   result: Cartesian3,

@@ -18,7 +18,7 @@ import {
  */
 
 export const TRACKED_OVERLAY_SOURCE_ID = 'tracked';
-export const TRACKED_OVERLAY_SOURCE_OPTIONS = Object.freeze({
+const TRACKED_OVERLAY_SOURCE_OPTIONS = Object.freeze({
   cohortLimit: 1,
   collisionCapacity: 0,
   moving: true,
@@ -27,7 +27,7 @@ export const TRACKED_OVERLAY_SOURCE_OPTIONS = Object.freeze({
 });
 
 /** In these layers a selection shows its card even when nothing is tracked. */
-export const TRACKED_READOUT_SELECTION_LAYERS: ReadonlySet<string> = new Set(['alpr-cameras', 'local-adsb']);
+const TRACKED_READOUT_SELECTION_LAYERS: ReadonlySet<string> = new Set(['alpr-cameras', 'local-adsb']);
 
 const DEFAULT_ANCHOR_RADIUS_PX = 10;
 /** Contacts grow on the screen as the camera comes closer, and the card keeps clear of them. */
@@ -98,7 +98,7 @@ export function getActiveTrackedReadoutId(): string | null {
 }
 
 /** Null when the entity has nothing to say, or nowhere to say it. */
-export function createTrackedOverlayEntry(entity: TrackedEntity | null | undefined): WorldOverlayEntry | null {
+function createTrackedOverlayEntry(entity: TrackedEntity | null | undefined): WorldOverlayEntry | null {
   const id = trackedIdOf(entity);
   const model = entity?.zlmLabelModel;
   const title = String(model?.title ?? '').trim();

@@ -9,7 +9,7 @@ export function isCyberTheme(): boolean {
 }
 
 /** The Cyber HUD is on the screen. */
-export function isSonarThemeActive(): boolean {
+function isSonarThemeActive(): boolean {
   return (
     isCyberTheme() &&
     document.getElementById('intel-hud')?.classList.contains('active') === true &&

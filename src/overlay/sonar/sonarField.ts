@@ -1,10 +1,10 @@
 import { clamp } from '../../lib/clamp.ts';
 import { readCyberSonarSettings } from './sonarSettings.ts';
 
-export const SONAR_SWEEP_PERIOD_MS = 5200;
-export const SONAR_SECTOR_EDGE_MAX_DEG = 10;
+const SONAR_SWEEP_PERIOD_MS = 5200;
+const SONAR_SECTOR_EDGE_MAX_DEG = 10;
 
-export interface Rgb {
+interface Rgb {
   red: number;
   green: number;
   blue: number;

@@ -15,7 +15,7 @@ export interface SonarSettings {
 
 export type SonarSettingName = keyof SonarSettings;
 
-export const CYBER_SONAR_DEFAULTS: Readonly<SonarSettings> = Object.freeze({
+const CYBER_SONAR_DEFAULTS: Readonly<SonarSettings> = Object.freeze({
   rings: 8,
   range: 100,
   intensity: 70,

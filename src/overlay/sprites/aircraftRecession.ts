@@ -27,7 +27,7 @@ export type RecessionOverrides = Partial<RecessionParams> & {
   readonly globeViewHeightM?: number;
 };
 
-export const DEFAULT_AIRCRAFT_RECESSION_PARAMS: RecessionParams = Object.freeze({
+const DEFAULT_AIRCRAFT_RECESSION_PARAMS: RecessionParams = Object.freeze({
   startLimbRatio: 0.5,
   scaleFloor: 0.45,
   alphaFloor: 0.35,
@@ -52,7 +52,7 @@ interface Sighting {
 
 let current: RecessionParams = DEFAULT_AIRCRAFT_RECESSION_PARAMS;
 
-export function getAircraftRecessionParams(): RecessionParams {
+function getAircraftRecessionParams(): RecessionParams {
   return current;
 }
 
@@ -130,7 +130,7 @@ export function applyAircraftBillboardTreatment(treatment: BillboardTreatment): 
 }
 
 /** Gives a 3D model the alpha of its billboard. Answers how many writes that took. */
-export function applyAircraftModelTreatment({
+function applyAircraftModelTreatment({
   model,
   baseColor,
   alpha,

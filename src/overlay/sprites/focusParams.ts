@@ -18,7 +18,7 @@ export interface FocusParams {
   readonly writeEpsilon: number;
 }
 
-export const DEFAULT_FOCUS_DEEMPHASIS_PARAMS: FocusParams = Object.freeze({
+const DEFAULT_FOCUS_DEEMPHASIS_PARAMS: FocusParams = Object.freeze({
   paddingPx: 18,
   dimFloor: 0.25,
   nearerBehavior: 'allow',

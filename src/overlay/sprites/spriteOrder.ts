@@ -9,7 +9,7 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 type SpriteCollection = BillboardCollection | PointPrimitiveCollection;
 
 /** From the bottom to the top. */
-export const SPRITE_LAYER_ORDER = Object.freeze([
+const SPRITE_LAYER_ORDER = Object.freeze([
   'cctv',
   'firms',
   'bikeshare',
@@ -32,7 +32,7 @@ export function registerSpriteCollection(id: string, collection: SpriteCollectio
 }
 
 /** With the layer's own collection given, a newer one under the same id stays. */
-export function unregisterSpriteCollection(id: string, collection?: SpriteCollection | null): void {
+function unregisterSpriteCollection(id: string, collection?: SpriteCollection | null): void {
   if (!collection || collections.get(id) === collection) collections.delete(id);
 }
 
@@ -46,7 +46,7 @@ export function restoreSpriteOrder(viewer: GlobeViewer | null | undefined): void
   }
 }
 
-export function restoreSpriteOrderOnEnable(
+function restoreSpriteOrderOnEnable(
   layerId: string,
   viewer: GlobeViewer | null | undefined,
   restore = restoreSpriteOrder,

@@ -16,7 +16,7 @@ export interface CardLayout {
 }
 
 /** How the texts of one kind of card are set. */
-export interface TextLayout {
+interface TextLayout {
   padX: number;
   padY: number;
   headingH: number;
@@ -26,7 +26,7 @@ export interface TextLayout {
 }
 
 /** Where the picture of a thumbnail lies in its box. */
-export interface PictureLayout {
+interface PictureLayout {
   x: number;
   y: number;
   w: number;

@@ -5,7 +5,7 @@ import type { OverlayLabel } from './overlayLabel.ts';
 import { LARGEST_COHORT_LIMIT, type OverlaySource } from './overlaySource.ts';
 
 /** Most labels that all sources together may show in the group of cards. */
-export const AMBIENT_CARD_COLLISION_CAPACITY = 1150;
+const AMBIENT_CARD_COLLISION_CAPACITY = 1150;
 const CARD_GROUP = 'ambient-card';
 
 /** Labels of one collision group, from all sources: they compete with each other for a capacity of their own. */
@@ -69,7 +69,7 @@ export class CollisionDomain {
  * At most `limit` labels: those on show, then the most important. Equals are taken evenly from everywhere, and always
  * the same ones.
  */
-export function selectBoundedOverlayCohort(
+function selectBoundedOverlayCohort(
   labels: readonly OverlayLabel[],
   limit: number,
   selectedKeys: ReadonlySet<string>,

@@ -1,7 +1,7 @@
 import type { LabelRect } from '../labels/labelGrid.ts';
 
 /** The page's panels, bars and corners, which cards keep clear of. */
-export const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
+const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
   '#title-bar',
   '#style-indicator',
   '#top-center-actions',

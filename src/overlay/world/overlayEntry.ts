@@ -37,7 +37,7 @@ const COLLISION_GROUPS: Readonly<Record<OverlayVariant, string>> = {
 };
 
 /** Names an entry across all sources. */
-export function overlayKey(sourceId: string, entryId: string): string {
+function overlayKey(sourceId: string, entryId: string): string {
   return `${sourceId}\0${entryId}`;
 }
 
@@ -154,7 +154,7 @@ export function normalizeOverlayEntry(sourceId: string, given: WorldOverlayEntry
 const SELECTED_LANE = WORLD_OVERLAY_PAINT_LANES.indexOf('selected');
 
 /** The place of the entry's lane in the paint order. */
-export function paintLaneForOverlayEntry({
+function paintLaneForOverlayEntry({
   paintLane,
   variant,
   tracked,
@@ -171,7 +171,7 @@ export function paintLaneForOverlayEntry({
   return WORLD_OVERLAY_PAINT_LANES.indexOf(lane);
 }
 
-export function isPoint(value: unknown): value is Point {
+function isPoint(value: unknown): value is Point {
   const { x, y, z } = (value ?? {}) as Partial<Point>;
   return Number.isFinite(x) && Number.isFinite(y) && Number.isFinite(z);
 }

@@ -298,7 +298,7 @@ export function altitudeFade(
   return cameraHeightM <= start ? 1 : 1 - (cameraHeightM - start) / (altitudeFadeEnd - start);
 }
 
-export function distanceScaleAt({ near, nearValue, far, farValue }: DistanceScale, distanceM: number): number {
+function distanceScaleAt({ near, nearValue, far, farValue }: DistanceScale, distanceM: number): number {
   if (distanceM <= near || far <= near) return nearValue;
   if (distanceM >= far) return farValue;
   return nearValue + ((distanceM - near) / (far - near)) * (farValue - nearValue);

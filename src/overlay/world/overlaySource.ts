@@ -3,7 +3,7 @@ import type { WorldOverlayEntry, WorldOverlaySourceOptions } from '../worldOverl
 import { normalizeOverlayEntry, type OverlayEntry } from './overlayEntry.ts';
 import { OverlayLabel } from './overlayLabel.ts';
 
-export type SourceOptions = Readonly<Required<WorldOverlaySourceOptions>>;
+type SourceOptions = Readonly<Required<WorldOverlaySourceOptions>>;
 
 /** Hears of every entry, and of its earlier form if there was one. */
 export type PublishListener = (entry: OverlayEntry, before: OverlayEntry | undefined) => void;

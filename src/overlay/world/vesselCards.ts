@@ -2,7 +2,7 @@ import type { WorldOverlayEntry } from '../worldOverlayEntry.ts';
 import { LARGEST_COHORT_LIMIT } from './overlaySource.ts';
 
 /** Beyond this distance ships go without cards. */
-export const VESSEL_CARD_MAX_DISTANCE_M = 5_000_000;
+const VESSEL_CARD_MAX_DISTANCE_M = 5_000_000;
 /** Room on the screen for one card. */
 export const AMBIENT_CARD_CELL_PX = 118;
 

@@ -42,9 +42,8 @@ const FINGERTIP_PX = 12;
 let destroyed = false;
 
 export type { OverlayHit, OverlayHitFilter, OverlayPaintRect } from './hitTest.ts';
-export { normalizeOverlayEntry, paintLaneForOverlayEntry } from './overlayEntry.ts';
+
 export type { OverlayFrameContext, PaintLaneHandle } from './paintLanes.ts';
-export { ambientCardCapacityForViewport, vesselOverlayCard } from './vesselCards.ts';
 
 export interface WorldOverlayOptions {
   sonar?: ContactSonar;
@@ -200,8 +199,6 @@ export function getWorldOverlayDiagnostics() {
     solveRevision,
   };
 }
-
-export type WorldOverlayDiagnostics = ReturnType<typeof getWorldOverlayDiagnostics>;
 
 /** What a layer is handed to publish under its own source id. */
 export const worldOverlayHost: WorldOverlayHost & {

@@ -83,7 +83,7 @@ export function createNaturalRegions(load: LoadPack) {
   };
 }
 
-export function naturalRegionKey(text: string): string {
+function naturalRegionKey(text: string): string {
   return foldName(text).replace(/^the /, '');
 }
 

@@ -8,9 +8,9 @@ import { isPackScope, scopeFromPlaceTypes } from '../resolver/scopes.ts';
 import { type Place, placeBox } from '../search/place.ts';
 import { KM_PER_DEGREE, MAX_LATITUDE, viewportMetrics } from './boxFlight.ts';
 
-export const REGION_SWATH_SPAN_KM = 400;
-export const PLACE_VIEWPORT_MAX_SPAN_KM = 300;
-export const PLACE_ANCHOR_OFFSET_RATIO = 0.15;
+const REGION_SWATH_SPAN_KM = 400;
+const PLACE_VIEWPORT_MAX_SPAN_KM = 300;
+const PLACE_ANCHOR_OFFSET_RATIO = 0.15;
 const SWATH_RANGE_M = 280_000;
 const SWATH_PITCH_DEG = -35;
 const PLACE_FRAME_HALF_SIZE_KM = 20;

@@ -6,14 +6,6 @@ import { flyToLandmark, type LandmarkFlight, type LandmarkFlightOptions } from '
 
 const POI_STOP_WORDS = new Set(['the', 'a', 'an', 'at', 'of', 'in', 'on', 'to']);
 
-/** Each preset city, placed at its first landmark. */
-export const LOCATIONS = Object.entries(CITY_POIS).map(([id, { name, pois }]) => ({
-  id,
-  name,
-  lat: pois[0]!.lat,
-  lon: pois[0]!.lon,
-}));
-
 /** Null when there is no such landmark. The options override its ready view. */
 export function flyToPOI(
   viewer: GlobeViewer,

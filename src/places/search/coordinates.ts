@@ -18,7 +18,7 @@ export function parseCoordinateText(text: string): { lat: number; lon: number; l
   return isValidPoint(lat, lon) ? { lat, lon, label: formatCoordinateLabel(lat, lon) } : null;
 }
 
-export function formatCoordinateLabel(lat: number, lon: number): string {
+function formatCoordinateLabel(lat: number, lon: number): string {
   return `${Math.abs(lat).toFixed(4)}° ${lat >= 0 ? 'N' : 'S'}, ${Math.abs(lon).toFixed(4)}° ${lon >= 0 ? 'E' : 'W'}`;
 }
 

@@ -16,11 +16,11 @@ import { type ReverseGeocodeRecord, withQuery } from './place.ts';
 
 const MAX_PLACES = 20;
 
-export interface SearchCircle extends LatitudeLongitude {
+interface SearchCircle extends LatitudeLongitude {
   readonly radiusM?: number;
 }
 
-export interface Route extends FoundRoute {
+interface Route extends FoundRoute {
   readonly profile: string;
 }
 

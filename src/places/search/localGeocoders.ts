@@ -23,7 +23,7 @@ export function createPresetGeocoder(presets: Presets): Geocoder {
   return { geocode: async (text) => ({ place: index.get(presetKey(text)) ?? null, answered: true }) };
 }
 
-export function presetKey(text: string): string {
+function presetKey(text: string): string {
   return text
     .toLowerCase()
     .normalize('NFKD')

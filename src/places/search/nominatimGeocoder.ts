@@ -25,7 +25,7 @@ export const NominatimAddress = v.object({
 });
 
 /** Each operation exists only when its endpoint is given. */
-export function createNominatimClient({ searchEndpoint, reverseEndpoint, fetchImpl = defaultFetch }: NominatimOptions) {
+function createNominatimClient({ searchEndpoint, reverseEndpoint, fetchImpl = defaultFetch }: NominatimOptions) {
   for (const endpoint of [searchEndpoint, reverseEndpoint]) if (endpoint !== undefined) checkEndpoint(endpoint);
 
   async function request(endpoint: string, query: Record<string, string>, signal?: AbortSignal | null) {

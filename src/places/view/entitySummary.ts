@@ -48,7 +48,7 @@ export function pickSummaryProperties(properties: Readonly<Record<string, unknow
   return Object.fromEntries(entries.filter(([, text]) => text).slice(0, MAX_PROPERTIES));
 }
 
-export function displayValue(value: unknown): string {
+function displayValue(value: unknown): string {
   const text = typeof value === 'object' ? '' : String(value).trim();
   if (text === 'null' || text === 'undefined') return '';
   return text.length > MAX_VALUE_LENGTH ? `${text.slice(0, MAX_VALUE_LENGTH - 3)}...` : text;

@@ -14,8 +14,6 @@ import { boundedWait, dominantValue, lookUpView } from './viewPlaces.ts';
 import { getViewTarget } from './viewTarget.ts';
 
 export type ViewScale = 'global' | 'continental' | 'regional' | 'metro' | 'city' | 'local';
-export type SceneContext = Awaited<ReturnType<typeof buildSceneContext>>;
-export type BasemapContext = Awaited<ReturnType<typeof buildBasemapContext>>;
 
 export interface ViewLabels {
   readonly placeLabels: string[];
@@ -91,7 +89,7 @@ export async function getViewLabels(
   };
 }
 
-export function viewScaleFor(heightM: number): ViewScale {
+function viewScaleFor(heightM: number): ViewScale {
   if (heightM > 12_000_000) return 'global';
   if (heightM > 3_000_000) return 'continental';
   if (heightM > 750_000) return 'regional';
@@ -100,7 +98,7 @@ export function viewScaleFor(heightM: number): ViewScale {
 }
 
 /** The five nearest preset landmarks, within a reach that grows with the camera's height. */
-export function knownLandmarksNear(lat: number, lon: number, heightM: number) {
+function knownLandmarksNear(lat: number, lon: number, heightM: number) {
   if (heightM > 250_000) return [];
   const radiusKm = heightM <= 5_000 ? 2 : heightM <= 50_000 ? 10 : 35;
   return Object.entries(CITY_POIS)

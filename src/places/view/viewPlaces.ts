@@ -6,7 +6,7 @@ import { bestOf } from '../names.ts';
 import { cleanLabels, type ReverseGeocodeRecord } from '../search/place.ts';
 import type { PlaceSearch } from '../search/placeSearch.ts';
 
-export const PLACE_LOOKUP_TIMEOUT_MS = 1_500;
+const PLACE_LOOKUP_TIMEOUT_MS = 1_500;
 const MAX_CACHED = 256;
 
 export interface DominantValue {

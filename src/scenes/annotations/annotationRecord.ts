@@ -15,7 +15,7 @@ import {
 import { annotationHaversineM, formatDistance } from './markGeometry.ts';
 import { annotationTypeOf, type Resolution, targetsOf, UnresolvedError } from './resolveSpec.ts';
 
-export const ANNOTATION_FADE_IN_MS = 260;
+const ANNOTATION_FADE_IN_MS = 260;
 export const ANNOTATION_FADE_OUT_MS = 1_200;
 const MAX_LABEL_LENGTH = 80;
 const SAME_PLACE_DEG = 0.0005;

@@ -3,8 +3,8 @@ import { pause } from '../../lib/abort.ts';
 import { isRateLimitedOutcome } from '../../places/resolver/lookups.ts';
 import type { OutlineOutcome } from '../../places/resolver/outlineStep.ts';
 
-export const OUTLINE_RETRY_DELAYS_MS: readonly number[] = Object.freeze([8_000, 25_000]);
-export const OUTLINE_CONCURRENCY = 2;
+const OUTLINE_RETRY_DELAYS_MS: readonly number[] = Object.freeze([8_000, 25_000]);
+const OUTLINE_CONCURRENCY = 2;
 
 export interface OutlineTask {
   lookUp(): Promise<OutlineOutcome>;
@@ -46,7 +46,7 @@ export function createOutlineQueue(delaysMs = OUTLINE_RETRY_DELAYS_MS): (task: O
 }
 
 /** Tries again after a miss, and waits out one rate limit. Null when it gave up. */
-export async function resolveOutlineWithRetries(
+async function resolveOutlineWithRetries(
   lookUp: () => Promise<OutlineOutcome>,
   { delaysMs = OUTLINE_RETRY_DELAYS_MS, isStale = (): boolean => false, waitFn = (ms: number) => pause(ms) } = {},
 ): Promise<OutlineOutcome> {

@@ -2,7 +2,7 @@ import type { SceneToken } from '../../data/sceneHooks.ts';
 import type { SceneRecord, SceneShot } from '../document/sceneProject.ts';
 import { isCancelled } from './cameraMove.ts';
 
-export const PLAYLIST_STEPS = [
+const PLAYLIST_STEPS = [
   'selectShot',
   'applyVisual',
   'applyLayers',

@@ -4,7 +4,7 @@ import { SCENE_SHOT_PACKS } from '../recipes/builtInRecipes.ts';
 import { FLOOD_LAYER_ID, FLOOD_LOCATOR_ID, INCIDENT_PLACES } from '../recipes/floodEvidenceScene.ts';
 import type { SceneShotPack } from '../recipes/sceneRecipe.ts';
 
-export const INCIDENT_PLACES_MIN_HOLD_SEC = 11;
+const INCIDENT_PLACES_MIN_HOLD_SEC = 11;
 
 /** The rules that a shot pack's own layers bring to playback. */
 export interface ScenePackAdapter {
@@ -17,7 +17,7 @@ export interface ScenePackRuntime extends ScenePackAdapter {
   recipeForShot(shot: SceneShot): SceneShotPack | null;
 }
 
-export const FLOOD_SCENE_PACK_ADAPTER: ScenePackAdapter = {
+const FLOOD_SCENE_PACK_ADAPTER: ScenePackAdapter = {
   minimumHoldSec: ({ [FLOOD_LOCATOR_ID]: locator }) =>
     locator?.enabled && locator.params?.presentation === INCIDENT_PLACES ? INCIDENT_PLACES_MIN_HOLD_SEC : 0,
   resolveVisual({ layers }, visual, isMapStackAvailable) {

@@ -15,7 +15,7 @@ export type Fields = Record<string, unknown>;
 export type Check = (value: unknown, path: string) => unknown;
 
 const MAX_TEXT = 256;
-export const MAX_LONG_TEXT = 4096;
+const MAX_LONG_TEXT = 4096;
 export const HEIGHT_RANGE_M = [-12_000, 1_000_000_000] as const;
 const UNSAFE_KEYS = new Set(['__proto__', 'constructor', 'prototype']);
 const ASSET_SEGMENT = /^[a-zA-Z0-9_-][a-zA-Z0-9_.-]*$/;

@@ -107,7 +107,7 @@ export function normalizeShotVisual(visual: VisualDraft = {}, projectVersion = S
   });
 }
 
-export function normalizeShotBloom(
+function normalizeShotBloom(
   bloom: Partial<ShotVisual['bloom']>,
   { projectVersion = SCENE_PROJECT_VERSION, fallbackIntensity = DEFAULTS.bloom as number } = {},
 ): ShotVisual['bloom'] {

@@ -49,7 +49,7 @@ export interface SceneRecord {
   shots: SceneShot[];
 }
 
-export interface AppliedShotPack {
+interface AppliedShotPack {
   id: string;
   version: number;
   /** Shot ids by the titles that the pack gave them. */
@@ -168,7 +168,7 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-export function toShotLayerState(value: unknown): ShotLayerState {
+function toShotLayerState(value: unknown): ShotLayerState {
   if (!isRecord(value)) return { enabled: Boolean(value) };
   const { enabled, params } = value;
   return { enabled: Boolean(enabled), ...(isRecord(params) && { params: cloneJson(params) as LayerParams }) };

@@ -54,7 +54,7 @@ export function validatedCopy<Project extends SceneDocument>(project: Project): 
 }
 
 /** Throws a `SceneDocumentError` at the first fault, and changes nothing. */
-export function validateSceneProject(value: unknown): SceneDocument {
+function validateSceneProject(value: unknown): SceneDocument {
   checkJsonTree(value);
   const project = expectOnlyFields(value, '$', [
     'version',

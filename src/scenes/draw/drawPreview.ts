@@ -12,7 +12,7 @@ import { ANNOTATION_COLORS } from '../../overlay/annotations/annotationStyle.ts'
 import type { AnnotationColor, MarkPoint } from '../annotations/annotation.ts';
 import type { DrawSession } from './drawSession.ts';
 
-export const DRAW_PREVIEW_SOURCE = 'zlm-draw-preview';
+const DRAW_PREVIEW_SOURCE = 'zlm-draw-preview';
 
 /** The shape in progress on the globe: a dashed line that reaches to the cursor, and a dot on each vertex. */
 export function createDrawPreview(viewer: GlobeViewer) {

@@ -11,7 +11,7 @@ import {
 
 export const DRAW_SHAPES = Object.freeze(['area', 'line', 'pin'] as const);
 export const DRAW_MAX_VERTICES = 512;
-export const DRAW_MIN_SEPARATION_M = 0.5;
+const DRAW_MIN_SEPARATION_M = 0.5;
 const MIN_VERTICES = { area: 3, line: 2, pin: 1 } as const;
 const METRES_PER_DEGREE = 111_320;
 
@@ -41,7 +41,7 @@ export function addDrawVertex(
   return { added: true };
 }
 
-export function drawSessionValidity({ shape, vertices }: DrawSession): 'too-few' | 'degenerate' | 'ok' {
+function drawSessionValidity({ shape, vertices }: DrawSession): 'too-few' | 'degenerate' | 'ok' {
   if (vertices.length < MIN_VERTICES[shape]) return 'too-few';
   return shape !== 'pin' && (shape === 'line' ? pathLengthM : areaM2)(vertices) < 1 ? 'degenerate' : 'ok';
 }

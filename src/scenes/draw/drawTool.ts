@@ -18,7 +18,7 @@ import {
   drawShapeOf,
 } from './drawSession.ts';
 
-export const DRAW_POINTER_OWNER = 'draw';
+const DRAW_POINTER_OWNER = 'draw';
 
 export interface DrawToolOptions {
   viewer: GlobeViewer;

@@ -6,7 +6,7 @@ export const SCENE_SHOT_PACKS: readonly SceneShotPack[] = Object.freeze([BHOTE_K
 
 const TOUR_LAYERS = ['flights', 'satellites', 'earthquakes', 'traffic'] as const;
 
-export const BUILT_IN_SCENE_RECIPES = Object.freeze<(SceneRecipe & { readonly id: string })[]>([
+const BUILT_IN_SCENE_RECIPES = Object.freeze<(SceneRecipe & { readonly id: string })[]>([
   floodDemoRecipe(BHOTE_KOSHI_SHOT_PACK),
   {
     id: 'flights-radar',

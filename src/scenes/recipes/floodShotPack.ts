@@ -28,7 +28,7 @@ export const FLOOD_SCENE_BEAT_ORDER: readonly string[] = Object.freeze([
 ]);
 
 /** How long the drawn river takes to reach a beat. */
-export const FLOOD_PATH_TRAVEL_SEC_BY_BEAT: Readonly<Record<string, number>> = Object.freeze({
+const FLOOD_PATH_TRAVEL_SEC_BY_BEAT: Readonly<Record<string, number>> = Object.freeze({
   'debris-dammed-lake': 4.8,
   'second-landslide': 6.5,
   'timure-cluster': 2.1,
@@ -58,7 +58,7 @@ const FIXED_CARDS: Readonly<Record<string, { holdSec: number; sequenceSec?: numb
 export const BHOTE_KOSHI_SHOT_PACK = buildBhoteKoshiSceneBeats(BHOTE_KOSHI_EVIDENCE_SCENE);
 
 /** Expands the preset's six beats to seventeen, each with its controls and the least time that it needs. */
-export function buildBhoteKoshiSceneBeats(preset: SceneShotPack): SceneShotPack {
+function buildBhoteKoshiSceneBeats(preset: SceneShotPack): SceneShotPack {
   const points = new Map(
     [...preset.cameraPath, ...FLOOD_SCENE_BEATS].map((point) => [
       point.layers?.[preset.requiredSourcePackLayerId]?.params?.beatId,

@@ -3,8 +3,6 @@ import { DATA_PACK_LIMITS } from '../document/sceneProject.ts';
 import type { AssetSource } from '../packs/assets.ts';
 import type { BundleAssets } from './sceneBundle.ts';
 
-export type BundleAssetStore = ReturnType<typeof createBundleAssetStore>;
-
 /** The files of the imported bundle. They stay in memory, and are gone after a reload. */
 export function createBundleAssetStore() {
   let assets: BundleAssets = new Map();

@@ -3,7 +3,7 @@ import { DATA_PACK_LIMITS, type DataPackDescriptor } from '../document/sceneProj
 import type { SceneAsset } from '../packs/assets.ts';
 import { BUNDLE_MEDIA_TYPES, fileNameOf } from './sceneBundle.ts';
 
-export const BUNDLE_FILE_TYPES_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
+const BUNDLE_FILE_TYPES_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
   ['json', 'application/json'],
   ['geojson', 'application/geo+json'],
   ['png', 'image/png'],

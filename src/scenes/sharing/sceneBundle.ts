@@ -23,11 +23,11 @@ import { GEOJSON_TYPES, MEDIA_TYPES, type SceneAsset, sha256Hex } from '../packs
 
 export const BUNDLE_SOURCE = 'scene-bundle';
 export const BUNDLE_MEDIA_TYPES: readonly unknown[] = [...GEOJSON_TYPES, 'image/png', ...MEDIA_TYPES];
-export const SCENE_BUNDLE_LIMITS = Object.freeze({ bytes: 52_428_800, assets: 64, base64Length: 11_184_812 });
+const SCENE_BUNDLE_LIMITS = Object.freeze({ bytes: 52_428_800, assets: 64, base64Length: 11_184_812 });
 const FORMAT = 'zlm-scene-bundle';
 const TOO_LARGE = 'share exceeds 50 MiB';
 
-export interface BundleAsset extends SceneAsset {
+interface BundleAsset extends SceneAsset {
   readonly sha256: string;
 }
 

@@ -47,7 +47,7 @@ export function parseAdsbFrame(frame: Uint8Array, { receivedAt = Date.now() } = 
 }
 
 /** Speed over ground only: the subtypes with airspeed give nothing. */
-export function decodeAdsbVelocity(frame: Uint8Array): Pick<AdsbMessage, 'speedKt' | 'headingDeg' | 'verticalRateFpm'> {
+function decodeAdsbVelocity(frame: Uint8Array): Pick<AdsbMessage, 'speedKt' | 'headingDeg' | 'verticalRateFpm'> {
   const subtype = bits(frame, 37, 3);
   if (subtype !== 1 && subtype !== 2) return {};
   const knotsPerStep = subtype === 2 ? 4 : 1;

@@ -39,7 +39,7 @@ export class ModeSFrameExtractor {
 }
 
 /** `powers` is working space, one value a sample. */
-export function extractModeSFrames(
+function extractModeSFrames(
   bytes: Uint8Array,
   sampleRate: number = SAMPLE_RATE,
   powers = new Float32Array(bytes.length >> 1),
@@ -58,7 +58,7 @@ export function extractModeSFrames(
 }
 
 /** How far the four pulses of a preamble stand above the gaps between them; 0 when there is none. */
-export function modeSPreambleScore(m: Float32Array, p: number): number {
+function modeSPreambleScore(m: Float32Array, p: number): number {
   const high = (m[p]! + m[p + 2]! + m[p + 7]! + m[p + 9]!) / 4;
   const low = (m[p + 1]! + m[p + 3]! + m[p + 4]! + m[p + 5]! + m[p + 6]! + m[p + 8]!) / 6;
   const score = high - low;

@@ -13,7 +13,7 @@ export type DecoderRequest =
   | { type: 'reset'; clearAircraft?: boolean; tuning: number }
   | { type: 'location'; location: Location | null };
 
-export interface DecoderDiagnostics {
+interface DecoderDiagnostics {
   readonly workerBlocks: number;
   readonly iqLevelDbfs: number;
   readonly audioLevelDbfs?: number;

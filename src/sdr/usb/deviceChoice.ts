@@ -4,7 +4,7 @@ import type { UsbAccess, UsbDevice, UsbFilter } from './driver.ts';
 
 /** Which dongle serves which mode, so that the user is asked only once. */
 
-export const SDR_USB_FILTERS: readonly UsbFilter[] = Object.freeze([
+const SDR_USB_FILTERS: readonly UsbFilter[] = Object.freeze([
   { vendorId: 0x0bda, productId: 0x2832 },
   { vendorId: 0x0bda, productId: 0x2838 },
 ]);
@@ -37,14 +37,14 @@ export function isSameDevice(a: unknown, b: unknown): boolean {
   return identity !== null && JSON.stringify(identity) === JSON.stringify(identityOf(b));
 }
 
-export interface DeviceWish {
+interface DeviceWish {
   filters?: readonly UsbFilter[];
   mode?: SdrMode;
   remembered?: SdrDeviceIdentity | null;
 }
 
 /** The remembered one, else one whose name suits the mode, else the first. */
-export function chooseSdrDevice(
+function chooseSdrDevice(
   devices: readonly UsbDevice[],
   { filters = [], mode = 'fm', remembered = null }: DeviceWish = {},
 ): UsbDevice | null {
@@ -60,7 +60,7 @@ function matches(filter: UsbFilter, device: UsbDevice): boolean {
   return Object.entries(filter).every(([name, value]) => device[name as keyof UsbFilter] === value);
 }
 
-export function createSdrDeviceMemory(storage: SafeStorage) {
+function createSdrDeviceMemory(storage: SafeStorage) {
   return {
     get: (mode: SdrMode) => identityOf(readByMode(storage, DEVICE_STORAGE_KEY)[mode]),
     set(mode: SdrMode, device: UsbDevice): void {

@@ -10,7 +10,7 @@ export interface UsbDevice {
 
 export type UsbFilter = Pick<UsbDevice, 'vendorId' | 'productId' | 'serialNumber'>;
 
-export interface UsbPicker {
+interface UsbPicker {
   requestDevice(options: { filters: readonly UsbFilter[] }): Promise<UsbDevice>;
 }
 

@@ -21,7 +21,7 @@ export interface BodyOnRing {
   opacity: number;
 }
 
-export function celestialRenderScale(width: number, height: number, pixelRatio: number): number {
+function celestialRenderScale(width: number, height: number, pixelRatio: number): number {
   const byArea = Math.sqrt(CELESTIAL_MAX_BACKING_PIXELS / (width * height));
   return Math.min(Math.max(1, pixelRatio), 1.25, byArea, CELESTIAL_MAX_BACKING_DIMENSION / Math.max(width, height));
 }

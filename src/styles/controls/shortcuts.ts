@@ -1,7 +1,7 @@
 import { STYLE_LABELS } from '../stylePresets.ts';
 
 /** The keys "1" to "7". */
-export const STYLE_KEYS: ReadonlyMap<string, string> = new Map(
+const STYLE_KEYS: ReadonlyMap<string, string> = new Map(
   Object.keys(STYLE_LABELS).map((style, index) => [String(index + 1), style]),
 );
 

@@ -10,7 +10,7 @@ export interface KnownPoint extends LatLon {
 }
 
 /** Edges in radians, as the engine gives them. West exceeds east across the antimeridian. */
-export type ViewRectangle = Readonly<Record<'west' | 'south' | 'east' | 'north', number>>;
+type ViewRectangle = Readonly<Record<'west' | 'south' | 'east' | 'north', number>>;
 
 export interface LocalSummaryInput {
   mode: string;

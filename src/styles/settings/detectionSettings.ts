@@ -14,7 +14,7 @@ import { showRow, showSlider, showToggle } from '../controls/widgets.ts';
 import { PRESET_DETECTION, presetOf } from '../stylePresets.ts';
 import type { Outcome, ShareChannel } from './shareChannel.ts';
 
-export const DETECTION_ALLOCATION_STORAGE_KEY = 'zlm:detection-allocation:v1';
+const DETECTION_ALLOCATION_STORAGE_KEY = 'zlm:detection-allocation:v1';
 
 export interface DetectionState {
   detectionMode: DetectionMode;

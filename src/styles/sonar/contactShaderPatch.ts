@@ -24,7 +24,7 @@ import type { SonarSettings } from '../../overlay/sonar/sonarSettings.ts';
 import sonarMain from './contactSonar.glsl?raw';
 
 /** The patch depends on the inside of the engine's shaders, and was tried on this build alone. */
-export const CONTACT_SONAR_ENGINE_VERSION = '1.138.0';
+const CONTACT_SONAR_ENGINE_VERSION = '1.138.0';
 
 type ContactKind = 'point' | 'billboard';
 
@@ -44,7 +44,7 @@ interface Clone {
 }
 
 /** Null when the engine's shader is not of the expected form. */
-export function patchContactVertexShader(source: string, kind: ContactKind): string | null {
+function patchContactVertexShader(source: string, kind: ContactKind): string | null {
   const [high, low] = POSITION_ATTRIBUTES[kind];
   if (![high, low, 'v_color'].every((name) => source.includes(name)) || !ENTRY.test(source)) return null;
   return [

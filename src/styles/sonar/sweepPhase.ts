@@ -6,7 +6,7 @@ import { isCyberSonarEnabled } from '../../overlay/sonar/sonarSettings.ts';
 const PHASE_DELAY = '--cyber-sonar-phase-delay';
 const SONAR_SWEEP_ANIMATIONS = new WeakMap<HTMLElement, Animation>();
 
-export function sonarPhaseDelay(timeMs: number): string {
+function sonarPhaseDelay(timeMs: number): string {
   return `-${sonarSweepPhaseMs(timeMs)}ms`;
 }
 

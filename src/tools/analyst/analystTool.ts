@@ -59,7 +59,7 @@ export async function runAnalystQueryTool(
 }
 
 /** Only the fields that the catalog names, so that a list of 50 stays short. */
-export function compactAnalystItem(item: AnalystItem): Record<string, unknown> {
+function compactAnalystItem(item: AnalystItem): Record<string, unknown> {
   const compact: Record<string, unknown> = { layerKey: item.layerKey, id: item.id };
   const copy = (name: string, value = item[name]) => {
     if (value != null) compact[name] ??= value;

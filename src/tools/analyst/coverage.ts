@@ -10,7 +10,7 @@ import {
   refuse,
 } from './analystTypes.ts';
 
-export const VIEWPORT_LOAD_NOTE = 'the flights layer loads by viewport';
+const VIEWPORT_LOAD_NOTE = 'the flights layer loads by viewport';
 
 export function readLayer(source: AnalystRecordSource, layerKey: string) {
   const rows = source.getRecords(layerKey);

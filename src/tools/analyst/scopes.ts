@@ -14,7 +14,7 @@ const DEFAULT_RADIUS_KM = 100;
 const KM_PER_DEGREE_FLOOR = 111;
 
 /** How an answer names where it counted: for its coverage, for speech, and for the card. */
-export interface ScopeWords {
+interface ScopeWords {
   readonly tag: string;
   readonly label: string;
   readonly detail: string;

@@ -3,10 +3,10 @@ import type { AgentField, AgentFieldType } from '../../../contract/tools/agentLa
 import { type AnalystQuery, type AnalystRefusal, type AnalystScope, refuse } from './analystTypes.ts';
 import { analystFields, parseTimeValue, splitUnit, unitFactor } from './fields.ts';
 
-export const ANALYST_SCOPE_KINDS = ['view', 'region', 'radius', 'anywhere'];
+const ANALYST_SCOPE_KINDS = ['view', 'region', 'radius', 'anywhere'];
 
 const COMPARISONS = ['gt', 'gte', 'lt', 'lte', 'eq', 'neq'] as const;
-export type FilterOperator = (typeof COMPARISONS)[number] | 'contains';
+type FilterOperator = (typeof COMPARISONS)[number] | 'contains';
 
 const OPERATORS_BY_TYPE: Readonly<Record<AgentFieldType, readonly FilterOperator[]>> = {
   number: COMPARISONS,
@@ -30,7 +30,7 @@ export interface AnalystFilter {
   readonly type: AgentFieldType;
 }
 
-export interface AnalystSort {
+interface AnalystSort {
   /** A field, or "distance". */
   readonly by: string;
   readonly type: AgentFieldType;

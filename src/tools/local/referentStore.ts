@@ -1,7 +1,7 @@
 import { buildResultCard } from '../speech/speechBuilders.ts';
 import { isRecord, numberOf, textOf } from './args.ts';
 
-export const MAX_REFERENTS = 5;
+const MAX_REFERENTS = 5;
 
 /** An item of the last numbered list. */
 export interface Referent {
@@ -62,7 +62,7 @@ export function normalizeReferents(list: unknown, max = MAX_REFERENTS): Referent
     .map((referent, index) => ({ ...referent, n: index + 1 }));
 }
 
-export function normalizeReferent(entity: unknown, index: number): Referent | undefined {
+function normalizeReferent(entity: unknown, index: number): Referent | undefined {
   if (!isRecord(entity)) return undefined;
   const idSource = entity.icao24 ?? entity.mmsi ?? entity.noradId ?? entity.id;
   const id = idSource == null ? undefined : String(idSource);

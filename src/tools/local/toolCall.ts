@@ -3,7 +3,7 @@
 /** As the model sent them: nothing has been checked. */
 export type ToolArgs = Readonly<Record<string, unknown>>;
 
-export interface ToolProgress {
+interface ToolProgress {
   readonly step: string;
   readonly label: string;
 }

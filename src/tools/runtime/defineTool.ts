@@ -1,8 +1,8 @@
 import { checkSchema, type ToolDescription } from '../../../contract/tools/toolSchema.ts';
 
-export const TOOL_NAME_PATTERN = /^[a-z][a-z0-9_]{0,63}$/;
-export const TOOL_KINDS = ['query', 'action'] as const;
-export const UI_VISIBILITIES = ['model', 'app'] as const;
+const TOOL_NAME_PATTERN = /^[a-z][a-z0-9_]{0,63}$/;
+const TOOL_KINDS = ['query', 'action'] as const;
+const UI_VISIBILITIES = ['model', 'app'] as const;
 
 export interface ToolResult<Data = object> {
   /** What a host can show or speak as the answer. */
@@ -23,7 +23,7 @@ export interface ToolRunContext<Services = object> {
 }
 
 /** For hosts that can display an app. */
-export interface ToolUi {
+interface ToolUi {
   readonly resourceUri?: string;
   readonly visibility?: readonly (typeof UI_VISIBILITIES)[number][];
 }

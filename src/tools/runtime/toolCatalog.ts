@@ -9,7 +9,7 @@ export interface ToolCatalog {
   call(name: string, args?: unknown, options?: { signal?: AbortSignal }): Promise<ToolResult>;
 }
 
-export interface ToolCallContext {
+interface ToolCallContext {
   readonly tool: ToolDefinition;
   /** Not yet validated. */
   readonly args: unknown;

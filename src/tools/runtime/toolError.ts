@@ -1,12 +1,6 @@
 import { LiveSourceError } from '../../app/sources/liveSource.ts';
 
-export const TOOL_ERROR_CODES = [
-  'invalid_arguments',
-  'unavailable',
-  'unsupported',
-  'malformed',
-  'retry_later',
-] as const;
+const TOOL_ERROR_CODES = ['invalid_arguments', 'unavailable', 'unsupported', 'malformed', 'retry_later'] as const;
 export type ToolErrorCode = (typeof TOOL_ERROR_CODES)[number];
 
 const LIVE_SOURCE_TO_TOOL_ERROR: Readonly<Record<string, ToolErrorCode>> = {

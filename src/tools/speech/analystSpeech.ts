@@ -82,12 +82,12 @@ export function analystResultCard(result: AnalystAnswer): ResultCard | null {
 }
 
 /** "At least 1,204 aircraft in view". */
-export function analystCountTitle({ complete, count = 0, coverage, scopeLabel = '' }: AnalystAnswer): string {
+function analystCountTitle({ complete, count = 0, coverage, scopeLabel = '' }: AnalystAnswer): string {
   const noun = resultNoun((coverage?.layersQueried ?? []).map(({ layerKey }) => layerKey));
   return clampText(`${complete === false ? 'At least ' : ''}${grouped(count)} ${noun} ${scopeLabel}`, 64);
 }
 
-export function resultNoun(layerKeys: readonly string[]): string {
+function resultNoun(layerKeys: readonly string[]): string {
   const [key, ...others] = new Set(present(layerKeys));
   if (!key || others.length > 0) return 'results';
   return ANALYST_LAYER_NOUNS[key] ?? agentLayerById(key)?.aliases[0] ?? 'results';

@@ -10,7 +10,7 @@ import { analystResultCard, sayAnalystQuery } from './analystSpeech.ts';
 import { sayEntityContext, sayViewState } from './lookupSpeech.ts';
 import type { Outcome, ResultCard, SpeechBuilder, SpeechFields } from './speech.ts';
 
-export const SPEECH_BUILDERS: Readonly<Record<string, SpeechBuilder>> = {
+const SPEECH_BUILDERS: Readonly<Record<string, SpeechBuilder>> = {
   set_layer_visibility: sayLayerVisibility,
   fly_to_location: sayFlyToLocation,
   frame_overhead: sayFrameOverhead,

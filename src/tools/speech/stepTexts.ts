@@ -72,7 +72,7 @@ export function progressPhrase(step: string | null, label?: string | null): stri
   }
 }
 
-export function annotationLabels(args: Args): string[] {
+function annotationLabels(args: Args): string[] {
   const stops = (points: unknown) => present(listed(points).map((point) => clampText(point?.target))).join(' → ');
   return present(
     listed(args.annotations).map((mark) => clampText(mark?.label || mark?.target || stops(mark?.points), 40)),

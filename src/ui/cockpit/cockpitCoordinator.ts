@@ -26,7 +26,7 @@ export interface CoordinatorOptions extends Pick<CockpitServices, 'aircraftLayer
   isEntryAllowed(): boolean;
 }
 
-export type CockpitState = ReturnType<CockpitCoordinator['getCockpitState']>;
+type CockpitState = ReturnType<CockpitCoordinator['getCockpitState']>;
 
 export type CockpitActionResult = {
   readonly ok: boolean;

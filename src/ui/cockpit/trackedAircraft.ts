@@ -1,6 +1,6 @@
 import type { ChangeOrigin } from '../../data/dataLayer.ts';
 
-export type AircraftLayerId = 'flights' | 'military';
+type AircraftLayerId = 'flights' | 'military';
 
 export interface RouteEnd {
   readonly code?: string | null;
@@ -32,7 +32,7 @@ export interface AircraftRef {
 }
 
 /** What the cockpit asks of a layer of aircraft. */
-export interface CockpitAircraftLayer {
+interface CockpitAircraftLayer {
   getTrackedInfo(): Omit<TrackedAircraftInfo, 'layerId'> | null;
   refreshTr3b(id: string): unknown;
   trackById(id: string, options: { origin: ChangeOrigin }): boolean;

@@ -1,5 +1,5 @@
 /** Where each layer stands in the data panel. A layer that isn't listed comes last. */
-export const DATA_PANEL_GROUPS: readonly { readonly label: string; readonly layerIds: readonly string[] }[] = [
+const DATA_PANEL_GROUPS: readonly { readonly label: string; readonly layerIds: readonly string[] }[] = [
   {
     label: 'Movement',
     layerIds: [
@@ -33,7 +33,7 @@ export const DATA_PANEL_GROUPS: readonly { readonly label: string; readonly laye
 ];
 
 /** Shorter than the layers' own. */
-export const DATA_PANEL_DISPLAY_NAMES: Readonly<Record<string, string>> = Object.freeze({
+const DATA_PANEL_DISPLAY_NAMES: Readonly<Record<string, string>> = Object.freeze({
   'ais-live-vessels': 'Live Vessels',
   bikeshare: 'Bike Share',
   cctv: 'Cameras',

@@ -68,7 +68,7 @@ export function describeToggle(layer: LayerRow) {
 }
 
 /** What the user can do about a missing provider key; empty when none is missing. */
-export function layerKeyHint({ requiresKeyId, stats }: Pick<LayerRow, 'requiresKeyId' | 'stats'>): string {
+function layerKeyHint({ requiresKeyId, stats }: Pick<LayerRow, 'requiresKeyId' | 'stats'>): string {
   return stats.keyRequired === true && requiresKeyId?.trim() ? providerKeyRequirement(requiresKeyId) : '';
 }
 

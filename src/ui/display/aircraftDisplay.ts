@@ -2,7 +2,7 @@ import type { LayerParams } from '../../data/dataLayer.ts';
 import type { LayerState } from '../../data/layerState/layerStateCodec.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 
-export type ModelCoverage = 'proximity' | 'all';
+type ModelCoverage = 'proximity' | 'all';
 
 export interface AircraftDisplayOptions {
   /** None before the layers stand. */

@@ -12,7 +12,7 @@ export interface LocationStatus {
   readonly searchedLabel?: string | null;
 }
 
-export const LOCATION_LABEL_PLACEHOLDERS: LocationLines = { city: '📍 Location: --', poi: 'Landmark: --' };
+const LOCATION_LABEL_PLACEHOLDERS: LocationLines = { city: '📍 Location: --', poi: 'Landmark: --' };
 
 export function formatLocationStatus({ city, currentPoi, searchedLabel }: LocationStatus): LocationLines {
   if (city) return { city: `📍 ${city.name}`, poi: (currentPoi ?? city.pois[0])?.name ?? '--' };

@@ -12,7 +12,7 @@ import { toLatLon } from '../../places/view/screenPicks.ts';
 import { browserPosition, type DevicePosition, hostPosition, namePosition } from './devicePosition.ts';
 import type { LocationLines } from './locationStatus.ts';
 
-export const MY_LOCATION_MARKER_ID = 'my-location-marker';
+const MY_LOCATION_MARKER_ID = 'my-location-marker';
 
 const FAILURES = new Map<unknown, string>([
   [1, 'Location permission denied — enable GPS in settings'],

@@ -4,10 +4,10 @@ import { DOWN_FEED_STATUSES, QUIET_FEED_STATUSES } from '../../data/feedState.ts
 import type { DataChangeEvent, LayerRow } from '../../data/manager/managerEvents.ts';
 
 /** Loads shorter than this are not worth a word. */
-export const LOADING_SHOW_DELAY_MS = 160;
-export const LOADING_OUTCOME_HIDE_MS = 2200;
-export const LOADING_ERROR_HIDE_MS = 5000;
-export const LOADING_LONG_MS = 30_000;
+const LOADING_SHOW_DELAY_MS = 160;
+const LOADING_OUTCOME_HIDE_MS = 2200;
+const LOADING_ERROR_HIDE_MS = 5000;
+const LOADING_LONG_MS = 30_000;
 
 const CAMERAS = 'alpr-cameras';
 const INSTALLATIONS = 'military-installations';
@@ -37,7 +37,7 @@ interface SearchState {
   readonly message: string | null;
 }
 
-export type LoadOutcome = 'complete' | 'cancelled' | 'needs-key' | 'error';
+type LoadOutcome = 'complete' | 'cancelled' | 'needs-key' | 'error';
 type LoadOperation = 'loading' | 'refresh' | 'disabling';
 
 /** Layers that load at the same time are told of together. */

@@ -1,7 +1,7 @@
 import type { ProviderKeyStatus } from '../../../contract/keySetupCore.ts';
 import { element } from '../../lib/element.ts';
 
-export const PROVIDER_TIER_ICONS: Readonly<Record<string, string>> = { metered: '🔴', free: '🟡' };
+const PROVIDER_TIER_ICONS: Readonly<Record<string, string>> = { metered: '🔴', free: '🟡' };
 
 export interface ProviderKeyRowActions {
   remove(row: ProviderKeyStatus): void;

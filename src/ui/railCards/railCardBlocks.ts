@@ -20,7 +20,7 @@ export interface RailLine {
   readonly muted?: boolean;
 }
 
-export interface RailAction extends Pressable {
+interface RailAction extends Pressable {
   readonly id: string;
   readonly label: string;
   readonly title?: string;
@@ -29,7 +29,7 @@ export interface RailAction extends Pressable {
   readonly href?: string;
 }
 
-export interface RailSetting {
+interface RailSetting {
   readonly id: string;
   readonly label: string;
   readonly chips: readonly OptionChip[];

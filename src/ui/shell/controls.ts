@@ -20,7 +20,7 @@ import type { SubjectOperations } from './shellSubject.ts';
 import { SHELL_SUBJECTS } from './subjects.ts';
 
 /** Where the camera stands and looks; degrees, and metres above the ellipsoid. */
-export interface CameraState {
+interface CameraState {
   lat: number;
   lon: number;
   alt: number;

@@ -15,7 +15,7 @@ const STREET_RENDER_MODE_STORAGE_KEY = 'zlm:street-level:render-mode';
 const TOGGLE_FAILED_TEXT = 'Street Level toggle failed';
 
 /** Switches and filters go through the data manager, so that links and this browser remember them. */
-export interface StreetPanelActions {
+interface StreetPanelActions {
   isEnabled(): boolean;
   setEnabled(on: boolean): Promise<unknown>;
   setParams(params: LayerParams): void;

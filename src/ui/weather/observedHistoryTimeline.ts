@@ -27,7 +27,7 @@ export interface TimelineOptions {
 /** While the thumb is dragged, a frame is asked for no more often than this. */
 const COMMIT_EVERY_MS = 150;
 
-export const formatTimelineTick = (iso?: string) => (iso ? formatWeatherTime(iso) : '');
+const formatTimelineTick = (iso?: string) => (iso ? formatWeatherTime(iso) : '');
 /** Such as "12:30 UTC". */
 export const formatShortTime = (iso?: string) => formatTimelineTick(iso).slice(6);
 

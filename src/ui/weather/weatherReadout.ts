@@ -133,12 +133,12 @@ export function createWeatherReadout({ container, clock, setLayerParams }: Weath
   };
 }
 
-export function formatPreviewTime(iso: string): string {
+function formatPreviewTime(iso: string): string {
   return `${formatShortTime(iso)} · ${minutesSince(iso)} min ago`;
 }
 
 /** Scrolls only the panel, and only as far as needed; of a card that doesn't fit, the top shows. */
-export function scrollCardIntoView(scroller: HTMLElement, card: HTMLElement): void {
+function scrollCardIntoView(scroller: HTMLElement, card: HTMLElement): void {
   if (scroller.clientHeight === 0) return;
   const { top, height } = card.getBoundingClientRect();
   const offset = top - scroller.getBoundingClientRect().top - scroller.clientTop;

@@ -17,7 +17,7 @@ export interface VoiceErrorEntry {
   readonly [detail: string]: unknown;
 }
 
-export interface DebugLogRecord {
+interface DebugLogRecord {
   readonly timestamp: string;
   readonly sessionId: string;
   readonly event: string;

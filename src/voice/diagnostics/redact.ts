@@ -17,7 +17,7 @@ export function redactForLog(value: unknown, depth = 0): unknown {
   );
 }
 
-export function redactText(text: string): string {
+function redactText(text: string): string {
   if (text.startsWith('data:image/')) return `[Redacted image data URL, ${text.length} chars]`;
   const clean = text
     .replace(/sk-[\w-]{20,}/g, '[Redacted OpenAI API key]')

@@ -1,7 +1,7 @@
 /** The events of the OpenAI Realtime API, as far as we read them. */
 import type { ToolArguments, VoiceSessionEvent } from '../session/sessionEvents.ts';
 
-export interface InputTokenCounts {
+interface InputTokenCounts {
   readonly text_tokens?: number;
   readonly audio_tokens?: number;
   readonly image_tokens?: number;
@@ -20,7 +20,7 @@ export interface Usage {
   readonly seconds?: number;
 }
 
-export interface ServiceError {
+interface ServiceError {
   /** Of the client event that was refused. */
   readonly event_id?: string | null;
   readonly type?: string;

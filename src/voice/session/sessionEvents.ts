@@ -14,7 +14,7 @@ export interface ProgressReport {
   readonly label?: string | null;
 }
 
-export interface ActionOptions {
+interface ActionOptions {
   readonly signal?: AbortSignal;
   readonly callId?: string;
   readonly isCurrent?: () => boolean;

@@ -10,7 +10,7 @@ const MAX_CAPTION_CHARS = 220;
 const MAX_PLAN_STEPS = 6;
 const TRACING = 'Tracing outline';
 
-export interface PlanStep {
+interface PlanStep {
   readonly callId?: string;
   readonly name: string;
   readonly label: string;

@@ -32,7 +32,7 @@ export interface Leg {
 }
 
 /** What the way between the two airports is like. */
-export type Task = 'transport' | 'tour' | 'watch';
+type Task = 'transport' | 'tour' | 'watch';
 
 /** All aircraft of an Earth; the same for the same seed. */
 export function fleetOf(seed: number): readonly Aircraft[] {

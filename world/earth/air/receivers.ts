@@ -21,7 +21,7 @@ const FORGOTTEN_AFTER_S = 300;
 export const reportsAt = (seed: number, timeS: number): Report[] =>
   fleetOf(seed).flatMap((aircraft) => reportOf(aircraft, timeS) ?? []);
 
-export function reportOf(aircraft: Aircraft, timeS: number): Report | null {
+function reportOf(aircraft: Aircraft, timeS: number): Report | null {
   const contactS = lastContact(aircraft, timeS);
   if (timeS - contactS > FORGOTTEN_AFTER_S) return null;
   const heard = aircraftAt(aircraft, contactS);

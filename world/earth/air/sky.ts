@@ -1,5 +1,5 @@
 import { chance } from '../noise.ts';
-import { type Aircraft, fleetOf, type Leg, wayOf } from './fleet.ts';
+import { type Aircraft, type Leg, wayOf } from './fleet.ts';
 import { createFlight, type Flight, type Motion } from './flight.ts';
 
 /** One aircraft at one moment, whether or not anybody hears it. */
@@ -30,11 +30,6 @@ export function aircraftAt(aircraft: Aircraft, timeS: number): Moment | null {
 
 /** Before it leaves, and after it has arrived. */
 const SWITCHED_ON_S = 120;
-
-/** Everything that flies or rolls at a moment. */
-export function skyAt(seed: number, timeS: number): Moment[] {
-  return fleetOf(seed).flatMap((aircraft) => aircraftAt(aircraft, timeS) ?? []);
-}
 
 const MAX_FLIGHTS = 15_000;
 const flights = new Map<string, Flight>();

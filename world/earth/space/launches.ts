@@ -12,7 +12,7 @@ const PADS = {
   tanegashima: { name: 'Yoshinobu LP-2', site: 'Tanegashima, Japan', lat: 30.401, lon: 130.976 },
 };
 
-export interface Programme {
+interface Programme {
   readonly provider: string;
   readonly rocket: string;
   readonly mission: string;

@@ -3,7 +3,7 @@ import type { Aircraft } from '../fleet/aircraft.ts';
 import type { FleetState } from '../fleet/fleetState.ts';
 
 /** How near an aircraft has to come to be drawn in full, and how far it may then go. */
-export interface NearRange {
+interface NearRange {
   readonly addM: number;
   readonly keepM: number;
 }

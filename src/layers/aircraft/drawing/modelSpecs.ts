@@ -25,7 +25,7 @@ const spec = (file: string, nativeRadiusM: number, bellyM: number, anchor: reado
 const airplane = (scale?: number) => spec('airplane', 34.41, 6.719, [24.0879, -2.2163], scale);
 
 /** The model for every class that has none of its own. */
-export const AIRPLANE_MODEL: ModelSpec = airplane();
+const AIRPLANE_MODEL: ModelSpec = airplane();
 
 export const FAST_JET_MODEL: ModelSpec = spec('jet', 29.83, 5.631, [18.9103, 0.1266], 0.8);
 

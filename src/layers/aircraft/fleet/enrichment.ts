@@ -21,8 +21,6 @@ export interface EnrichmentOptions {
   tracking: Pick<FleetTracking, 'updateTrackedLabelModel'>;
 }
 
-export type Enrichment = ReturnType<typeof createEnrichment>;
-
 const sphere = new BoundingSphere(new Vector(), 1);
 
 /**

@@ -34,7 +34,7 @@ export interface FleetRules {
 }
 
 /** How the user wants aircraft to look; the names are those of the layer's params. */
-export interface DisplaySettings {
+interface DisplaySettings {
   models3d: boolean;
   /** How far around the camera aircraft get 3D models. */
   models3dMode: 'proximity' | 'all';

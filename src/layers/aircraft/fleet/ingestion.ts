@@ -22,8 +22,6 @@ export interface IngestionOptions {
   tracking: Pick<FleetTracking, 'applyPendingTrackingRestore'>;
 }
 
-export type Ingestion = ReturnType<typeof createIngestion>;
-
 /** Asks the feed for news. What goes wrong is kept for the layer's row, and the fleet flies on. */
 export function createIngestion({
   state,

@@ -25,7 +25,7 @@ export interface SnapshotApplierOptions {
   motion: FleetMotion;
 }
 
-export interface AppliedSnapshot {
+interface AppliedSnapshot {
   /** Aircraft on the globe. */
   readonly count: number;
   /** Everyone in the snapshot, also those left to another layer. */

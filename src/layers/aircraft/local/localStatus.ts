@@ -37,7 +37,7 @@ export function describeLocalAdsbStatus({ receiver, feedState, heard }: LocalAds
   return { source, status: 'error', error: heard > 0 ? `${problems} · ${reception}` : problems };
 }
 
-export function describeReceiverStatus(
+function describeReceiverStatus(
   { status, message, connected, webUsbSupported, mode, messagesPerSecond }: SdrReceiverState,
   heard: number,
   feedState: DecoderFeedState | null,

@@ -5,7 +5,7 @@ import { FAST_JET_MODEL, modelOfClass } from '../drawing/modelSpecs.ts';
 import type { FleetRules } from '../fleet/fleetState.ts';
 import { createMilitaryTerms } from './militaryTerms.ts';
 
-export const MILITARY_RULES: FleetRules = {
+const MILITARY_RULES: FleetRules = {
   layerId: 'military',
   focusOwner: 'militaryFlights',
   name: 'Military',

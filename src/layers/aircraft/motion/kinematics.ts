@@ -3,9 +3,9 @@ import { clamp } from '../../../lib/clamp.ts';
 import { METRES_PER_DEGREE } from '../../../lib/flatEarth.ts';
 
 /** At this speed and below, a course read off two positions is noise … */
-export const SPEED_BLEND_LOW_MPS = 15.4;
+const SPEED_BLEND_LOW_MPS = 15.4;
 /** … and from this one on it is better than the reported one. */
-export const SPEED_BLEND_HIGH_MPS = 25.7;
+const SPEED_BLEND_HIGH_MPS = 25.7;
 /** Whatever is slower keeps its nose where it is. */
 export const COURSE_HOLD_SPEED_MPS = 1.5;
 const MIN_TURN_RATE_DPS = 12;
@@ -39,20 +39,6 @@ export function interpolateCourseDeg(from: number, to: number, fraction: number)
 /** Slow things turn slowly on the screen; their reported courses jump. */
 export function maxTurnRateForSpeed(speedMps: number, maximumDps: number, minimumDps = MIN_TURN_RATE_DPS): number {
   return minimumDps + (maximumDps - minimumDps) * speedBlendFactor(speedMps);
-}
-
-/** What the positions say, else what the aircraft reports. */
-export function chooseKinematics(known: {
-  derivedSpeedMps: number | null;
-  derivedTrackDeg: number | null;
-  reportedSpeedMps: number | null;
-  reportedTrackDeg: number | null;
-}): { speedMps: number | null; trackDeg: number | null } {
-  const speedMps = finite(known.derivedSpeedMps) ?? finite(known.reportedSpeedMps);
-  return {
-    speedMps: speedMps === null ? null : Math.max(0, speedMps),
-    trackDeg: finite(known.derivedTrackDeg) ?? finite(known.reportedTrackDeg),
-  };
 }
 
 /** One step of a turn towards the target. */
@@ -204,8 +190,4 @@ export function corridorPoints({
   return Array.from({ length: steps + 1 }, (_, step) =>
     advanceLatLon(lat, lon, courseDeg, speedMps, turnRateDps, (span * step) / steps),
   );
-}
-
-function finite(value: number | null): number | null {
-  return Number.isFinite(value) ? value : null;
 }

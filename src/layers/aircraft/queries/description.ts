@@ -56,7 +56,7 @@ function reportedOrShown(reported: number, shown: number, noise: number): number
   return Math.abs(shown - reported) <= noise ? reported : shown;
 }
 
-export function isStale({ missedPolls }: Aircraft, { feed }: FleetState): boolean {
+function isStale({ missedPolls }: Aircraft, { feed }: FleetState): boolean {
   return missedPolls > 0 || feed.backoff;
 }
 

@@ -1,7 +1,7 @@
 import type { Aircraft } from '../fleet/aircraft.ts';
 
 /** How well an aircraft fits what was asked for, the best first. */
-export const FLIGHT_MATCH_TIERS = Object.freeze({
+const FLIGHT_MATCH_TIERS = Object.freeze({
   HEX_EXACT: 0,
   CALLSIGN_EXACT: 1,
   REGISTRATION_EXACT: 2,

@@ -89,7 +89,7 @@ export function createTrackedIcon({ state, look, icons, trackedMotion }: Tracked
 }
 
 /** Metres east, north and up of the aircraft: south of it and above, whatever its course. */
-export function cameraOffset({ record: { altitudeM } }: Aircraft): Cartesian3 {
+function cameraOffset({ record: { altitudeM } }: Aircraft): Cartesian3 {
   const distanceM = clamp((altitudeM || UNKNOWN_ALTITUDE_M) * 1.1 + 2_500, 3_000, 30_000);
   return new Cartesian3(0, -0.8 * distanceM, 0.55 * distanceM);
 }

@@ -21,7 +21,7 @@ export const ALPR_BADGE_SCALE = new NearFarScalar(500, 1.15, 40_000, 0.45);
 const UNSEEN = Color.WHITE.withAlpha(0.01);
 
 /** Addresses of the marker pictures. */
-export type MarkerImages = Readonly<Record<'normal' | 'selected' | 'brackets', string>>;
+type MarkerImages = Readonly<Record<'normal' | 'selected' | 'brackets', string>>;
 
 export interface MarkerSetting {
   readonly scene: Scene;

@@ -24,7 +24,7 @@ declare global {
   }
 }
 
-export interface CameraOwnership {
+interface CameraOwnership {
   readonly trackedEntity?: { readonly id: string } | null;
   readonly cockpitActive: boolean;
 }

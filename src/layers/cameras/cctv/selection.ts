@@ -174,7 +174,7 @@ export class Selection {
 }
 
 /** From no index, a step forwards leads to the first and a step back to the last. -1 for an empty list. */
-export function cctvCycleIndex(index: number, step: number, count: number): number {
+function cctvCycleIndex(index: number, step: number, count: number): number {
   if (count <= 0) return -1;
   const whole = Number.isFinite(step) ? Math.trunc(step) : 1;
   if (index < 0) return whole < 0 ? count - 1 : 0;

@@ -48,7 +48,7 @@ export function fireKey({ lat, lon, acqMs, satellite, sensor }: FireDetection): 
   return `firms:${lat.toFixed(4)}:${lon.toFixed(4)}:${acqMs}:${normalizeFirmsSatellite(satellite) || sensor || 'x'}`;
 }
 
-export function fireAcquisitionMs(date: unknown, time: unknown): number {
+function fireAcquisitionMs(date: unknown, time: unknown): number {
   if (typeof date !== 'string' || date.length < 10) return 0;
   const clock = String(time ?? '').padStart(4, '0');
   return Date.parse(`${date.slice(0, 10)}T${clock.slice(0, 2)}:${clock.slice(2, 4)}Z`) || 0;
@@ -56,11 +56,11 @@ export function fireAcquisitionMs(date: unknown, time: unknown): number {
 
 const CONFIDENCES = new Map(Object.entries({ low: 0.3, l: 0.3, nominal: 0.6, n: 0.6, high: 0.9, h: 0.9 }));
 
-export function parseFireConfidence(value: unknown): number {
+function parseFireConfidence(value: unknown): number {
   return CONFIDENCES.get(String(value).trim().toLowerCase()) ?? clamp(Number(value) / 100 || 0, 0, 1);
 }
 
-export function normalizeFireSensor(instrument: unknown): string {
+function normalizeFireSensor(instrument: unknown): string {
   const text = String(instrument ?? '')
     .trim()
     .toUpperCase();

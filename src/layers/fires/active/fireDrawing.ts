@@ -24,8 +24,6 @@ export type FireMark = { readonly position: Cartesian3; readonly stop: ColorStop
   | { readonly cell: FireCell }
 );
 
-export type FireDrawing = ReturnType<typeof createFireDrawing>;
-
 /** Either cells or sprites on the globe, for as long as the lifetime lasts. */
 export function createFireDrawing(
   viewer: GlobeViewer,

@@ -32,7 +32,7 @@ export interface ViewBounds {
   readonly wraps: boolean;
 }
 
-export function rawLodIndex(height: number): number {
+function rawLodIndex(height: number): number {
   return FIRMS_LEVELS.findIndex(({ minHeight }) => minHeight <= Math.max(0, height));
 }
 

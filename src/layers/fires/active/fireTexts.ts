@@ -7,7 +7,7 @@ export interface CardText {
   readonly details: string[];
 }
 
-export function formatFrp(mw: number): string {
+function formatFrp(mw: number): string {
   return mw.toFixed(mw >= 10 ? 0 : 1);
 }
 
@@ -28,7 +28,7 @@ export function confidenceBucket(confidence: number): string {
   return confidence >= 0.75 ? 'high' : confidence >= 0.45 ? 'nominal' : 'low';
 }
 
-export function formatLatLon({ lat, lon }: LatLon): string {
+function formatLatLon({ lat, lon }: LatLon): string {
   return `${Math.abs(lat).toFixed(3)}°${lat < 0 ? 'S' : 'N'} ${Math.abs(lon).toFixed(3)}°${lon < 0 ? 'W' : 'E'}`;
 }
 

@@ -10,7 +10,7 @@ import { createFireScene, FIRMS_LAYER_NAME, type FireScene, type FireSceneServic
 import { fireLabel, formatAge, formatAgoMinutes } from './fireTexts.ts';
 import type { FirmsAnswer, FirmsSource } from './firmsSource.ts';
 
-export const FIRMS_REFRESH_MS = 600_000;
+const FIRMS_REFRESH_MS = 600_000;
 const DEFAULT_DETECTABLE_COUNT = 250;
 
 export interface FirmsLayerOptions extends FireSceneServices {

@@ -24,7 +24,7 @@ import {
   type FirePerimeterSource,
 } from './perimeterSources.ts';
 
-export const PERIMETER_OVERLAY_SOURCE_ID = 'fire-perimeters';
+const PERIMETER_OVERLAY_SOURCE_ID = 'fire-perimeters';
 const PERIMETER_CARD_OPTIONS = { cohortLimit: 1, collisionCapacity: 1, moving: false };
 
 export interface FirePerimetersLayerOptions

@@ -9,7 +9,7 @@ type Named = Pick<PerimeterRecord, 'name' | 'state' | 'complexName'>;
 const pagePrefix = () => `${outsideAddress('incidentPages')}/node/`;
 
 /** "2024 Park Fire" and "PARK" are the same. */
-export function normalizeIncidentTitle(title: string): string {
+function normalizeIncidentTitle(title: string): string {
   return title
     .toLowerCase()
     .trim()
@@ -19,7 +19,7 @@ export function normalizeIncidentTitle(title: string): string {
 }
 
 /** The link to the incident's page. Names repeat, so without a state only a single match counts. */
-export function matchIncidentPage(index: readonly IncidentIndexEntry[], { name, state }: Named): string | null {
+function matchIncidentPage(index: readonly IncidentIndexEntry[], { name, state }: Named): string | null {
   if (!name) return null;
   const title = normalizeIncidentTitle(name);
   const code = /^US-([a-z]{2})$/i.exec(state ?? '')?.[1]?.toUpperCase();

@@ -2,7 +2,7 @@ import type { IncidentIndexEntry, PerimeterRecord } from '../../../../contract/f
 import { incidentIdFromLink, isPublicationCurrent, matchIncidentPageWithComplex } from './incidentMatching.ts';
 import type { IncidentIndexSource, IncidentPublicationSource } from './perimeterSources.ts';
 
-export const INCIDENT_INDEX_REFRESH_MS = 6 * 3_600_000;
+const INCIDENT_INDEX_REFRESH_MS = 6 * 3_600_000;
 
 export interface IncidentPagesOptions {
   inciwebSource: IncidentIndexSource;

@@ -110,7 +110,7 @@ export function formatCost(dollars = 0): string | null {
   return `$${amount >= 10 ? Math.round(amount) : Math.round(amount * 10) / 10}${letter}`;
 }
 
-export function formatIncidentAge(ms: number): string | null {
+function formatIncidentAge(ms: number): string | null {
   if (!(ms >= 0)) return null;
   const hours = Math.floor(ms / 3_600_000);
   return hours < 1

@@ -5,7 +5,7 @@ import { OVERLAY_CARD_STYLE as STYLE } from '../../../overlay/labels/cardStyles.
 import { clamp01 } from '../easing.ts';
 import { isPortraitMedia } from '../media/embedSource.ts';
 
-export const EVIDENCE_CARD_LAYOUTS = Object.freeze({
+const EVIDENCE_CARD_LAYOUTS = Object.freeze({
   landscape: { canvasWidth: 472, canvasHeight: 352, mediaHeight: 284, titleChars: 28 },
   portrait: { canvasWidth: 336, canvasHeight: 520, mediaHeight: 450, titleChars: 20 },
   link: { canvasWidth: 440, canvasHeight: 184, mediaHeight: 116, titleChars: 28 },

@@ -8,7 +8,7 @@ const ANCHOR_LIFT_M = 18;
 /** A terrain server that hangs must not hold up the story. */
 const TERRAIN_TIMEOUT_MS = 8_000;
 
-export type TerrainSampler = (
+type TerrainSampler = (
   viewer: GlobeViewer,
   observations: readonly FloodObservation[],
 ) => Promise<readonly number[] | null>;

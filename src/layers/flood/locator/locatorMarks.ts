@@ -55,7 +55,7 @@ type HaloLook = { color: Color; fill: number; outline: number; scale: NearFarSca
 export type CreateLine = (points: readonly Cartesian3[], strokes: readonly Stroke[]) => GrowingLine;
 
 /** The entry fades in first, its leader draws next, and its text comes last. */
-export function locatorCalloutIntro(elapsedMs: number) {
+function locatorCalloutIntro(elapsedMs: number) {
   const t = elapsedMs / CALLOUT_INTRO_MS;
   const contentAlpha = smoothstepBetween(0.34, 1, t);
   return {

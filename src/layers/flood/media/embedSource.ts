@@ -22,7 +22,7 @@ const FACEBOOK_VIDEO_PATH = /(^\/reel|\/videos|^\/share\/[vr])\/[\w.-]+\/?$/;
 const X_HOST = /^(www\.|mobile\.)?(x|twitter)\.com$/;
 
 /** Only public HTTPS addresses pass. */
-export function parseSafeHttpsUrl(link: string | undefined): URL | null {
+function parseSafeHttpsUrl(link: string | undefined): URL | null {
   if (!link || link.length > MAX_LINK_LENGTH || !URL.canParse(link.trim())) return null;
   const url = new URL(link.trim());
   const isPlain = url.protocol === 'https:' && !url.username && !url.password && !url.port;

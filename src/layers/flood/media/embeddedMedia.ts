@@ -13,7 +13,7 @@ import { loadFacebookSdk, loadXWidgets, loadYouTubeIframeApi, preconnectProvider
 import { type ClipState, createYouTubeClipSession, isClipLive } from './youTubeClip.ts';
 import './embeddedMedia.css';
 
-export const CALLOUT_EXIT_MS = 620;
+const CALLOUT_EXIT_MS = 620;
 const WARMUP_CLASS = 'bhote-embedded-media-warmup';
 const FRAME_ATTRIBUTES = { loading: 'eager', referrerpolicy: 'strict-origin-when-cross-origin' };
 
@@ -55,7 +55,7 @@ interface Shown {
   facebook?: FacebookSession;
 }
 
-export const NO_EMBEDDED_MEDIA: EmbeddedMedia = Object.freeze({
+const NO_EMBEDDED_MEDIA: EmbeddedMedia = Object.freeze({
   supportsPlayback: false,
   warm: () => false,
   show: () => false,

@@ -51,7 +51,7 @@ export interface XWidgets {
 }
 
 /** What the scripts put on the window, and what they call there. */
-export interface PlayerGlobals {
+interface PlayerGlobals {
   YT?: Partial<YouTubeApi>;
   FB?: Partial<FacebookSdk>;
   twttr?: { widgets?: Partial<XWidgets>; ready?(callback: () => void): void };

@@ -4,7 +4,7 @@ import type { StoryState } from '../event/storyState.ts';
 import { activeObservationIndex, beatIndex, formatStoryClock, type ObservationSchedule } from '../story/schedule.ts';
 
 /** Properties to set on one element of the panel. */
-export interface ControlState {
+interface ControlState {
   textContent?: string;
   value?: string;
   hidden?: boolean;

@@ -4,7 +4,7 @@ import { beatIndex, type ObservationSchedule, STORY_HOLD_FRACTION } from './sche
 
 type Viewpoint = readonly [id: string, headingDeg: number, pitchDeg: number, rangeM: number, progress?: number];
 
-export const STORY_CAMERA_VIEWPOINTS: readonly Viewpoint[] = Object.freeze([
+const STORY_CAMERA_VIEWPOINTS: readonly Viewpoint[] = Object.freeze([
   ['immediate-collapse-viewpoint', 224, -38, 15_000],
   ['debris-dammed-lake', 232, -37, 13_200],
   ['second-landslide', 224, -38, 12_000],

@@ -21,7 +21,7 @@ export interface EvidencePath {
 }
 
 /** -1 when no vertex lies within a kilometre. */
-export function nearestPathIndex({ lon, lat }: LatLon, path: readonly LonLat[]): number {
+function nearestPathIndex({ lon, lat }: LatLon, path: readonly LonLat[]): number {
   const shrink = Math.cos(radians(lat));
   const distances = path.map(([x, y]) => Math.hypot((x - lon) * shrink, y - lat) * METRES_PER_DEGREE);
   const least = Math.min(...distances);

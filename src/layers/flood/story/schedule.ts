@@ -5,8 +5,8 @@ import { clamp } from '../../../lib/clamp.ts';
 import { clamp01, mix, smoothstepBetween } from '../easing.ts';
 
 export const STORY_DURATION_SEC = 90;
-export const FLOOD_WINDOW_START = 0.22;
-export const FLOOD_WINDOW_END = 0.84;
+const FLOOD_WINDOW_START = 0.22;
+const FLOOD_WINDOW_END = 0.84;
 /** The share of a site's turn for which the camera rests and the card stays. */
 export const STORY_HOLD_FRACTION = 0.62;
 /** Where in its turn a card is fully shown. */

@@ -14,8 +14,6 @@ import { thumbnailRequestOrder } from './thumbnails.ts';
 /** Stepping through the days with the arrow keys must not load tiles of each. */
 const PREVIEW_DELAY_MS = 250;
 
-export type DayChoice = ReturnType<typeof createDayChoice>;
-
 /** Which day is focused, previewed and pinned. */
 export function createDayChoice(state: RecentImageryState, placement: ImageryPlacement, outlets: ImageryOutlets) {
   const { notify, publish } = outlets;

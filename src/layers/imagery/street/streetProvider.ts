@@ -49,7 +49,7 @@ export interface StreetLevelProviderContext {
   };
 }
 
-export interface CoverageStats {
+interface CoverageStats {
   readonly count: number;
   readonly loading: boolean;
   /** When coverage last arrived, in milliseconds since 1970. */

@@ -22,7 +22,7 @@ export interface ProviderEntry {
 }
 
 /** The photograph on show. The fields of the pose are null until the viewer has reported one. */
-export type StreetViewerState = { -readonly [Field in keyof StreetPose]: StreetPose[Field] | null } & {
+type StreetViewerState = { -readonly [Field in keyof StreetPose]: StreetPose[Field] | null } & {
   /** An image is shown, or being opened. */
   open: boolean;
   loading: boolean;

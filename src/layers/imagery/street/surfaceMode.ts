@@ -11,7 +11,7 @@ const SURFACE_DRAPED_ABOVE_M = 1800;
 const SURFACE_PREPARE_BELOW_M = 6000;
 const SURFACE_DEBOUNCE_MS = 150;
 
-export function chooseSurfaceMode(current: SurfaceMode, heightM: number): SurfaceMode {
+function chooseSurfaceMode(current: SurfaceMode, heightM: number): SurfaceMode {
   const isLow = current === 'terrain' ? heightM <= SURFACE_DRAPED_ABOVE_M : heightM < SURFACE_TERRAIN_BELOW_M;
   return isLow ? 'terrain' : 'draped';
 }

@@ -33,7 +33,7 @@ import {
 } from './cableStems.ts';
 import type { CablePacks, CablesSource } from './cablesSource.ts';
 
-export const CABLES_LAYER_ID = 'telegeography-submarine-cables';
+const CABLES_LAYER_ID = 'telegeography-submarine-cables';
 
 const CABLE_LABEL_COHORT_LIMIT = 160;
 const CABLE_SWEEP_PROBE_INTERVAL_MS = 2_000;

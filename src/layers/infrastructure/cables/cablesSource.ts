@@ -40,8 +40,8 @@ export interface CablePacks {
   readonly label: string;
 }
 
-export const CABLE_OWNER = 'TeleGeography';
-export const CABLE_SAMPLE = 'Sample · computed routes';
+const CABLE_OWNER = 'TeleGeography';
+const CABLE_SAMPLE = 'Sample · computed routes';
 
 export type CablesSource = ReturnType<typeof createCablesSource>;
 

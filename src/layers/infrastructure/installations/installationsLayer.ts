@@ -29,8 +29,6 @@ export interface InstallationsLayerOptions
   source: InstallationsSource;
 }
 
-export type InstallationsLayer = ReturnType<typeof createInstallationsLayer>;
-
 /** Mapped military sites in the view, or round the subject of the Global Context. */
 export function createInstallationsLayer({
   source,

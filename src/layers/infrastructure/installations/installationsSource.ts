@@ -203,7 +203,7 @@ export function createInstallationsSource({
 }
 
 /** Null when the box needs too many tiles even at the coarsest zoom that shows military land. */
-export function installationTileZoom(box: Bounds): number | null {
+function installationTileZoom(box: Bounds): number | null {
   const finest = Math.max(box.north - box.south, box.east - box.west) > 0.2 ? 10 : 12;
   for (let zoom = finest; zoom >= MIN_INSTALLATION_TILE_ZOOM; zoom--) if (fitsInTiles(box, zoom)) return zoom;
   return null;

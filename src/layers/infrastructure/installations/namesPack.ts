@@ -11,7 +11,7 @@ const NAMES_PACK_TIMEOUT_MS = 10_000;
 const GRID_COLUMNS = 32;
 const GRID_ROWS = 16;
 
-export interface NamedSite extends InstallationRecord {
+interface NamedSite extends InstallationRecord {
   readonly areaM2: number;
   readonly box: Bounds;
 }

@@ -1,6 +1,6 @@
 /** Reads the two station feeds of GBFS, in every version that operators still use. A bad station costs only itself. */
 
-export interface StationFlags {
+interface StationFlags {
   readonly isInstalled: boolean;
   readonly isRenting: boolean;
   readonly isReturning: boolean;
@@ -53,7 +53,7 @@ export function parseStationStatus(payload: unknown): Map<string, GbfsStationSta
   return statuses;
 }
 
-export function extractStationsArray(payload: unknown): Row[] {
+function extractStationsArray(payload: unknown): Row[] {
   const data = isRow(payload) ? payload.data : null;
   if (!isRow(data)) return [];
   // Old versions have one block for each language.
@@ -62,7 +62,7 @@ export function extractStationsArray(payload: unknown): Row[] {
   return stations?.filter(isRow) ?? [];
 }
 
-export function normalizeGbfsBool(value: unknown, fallback = true): boolean {
+function normalizeGbfsBool(value: unknown, fallback = true): boolean {
   if (value === null || value === undefined) return fallback;
   if (Number.isFinite(Number(value))) return Number(value) !== 0;
   const word = toText(value).toLowerCase();
@@ -70,7 +70,7 @@ export function normalizeGbfsBool(value: unknown, fallback = true): boolean {
 }
 
 /** Null stays unknown: it is not an empty station. */
-export function toNonNegativeInteger(value: unknown): number | null {
+function toNonNegativeInteger(value: unknown): number | null {
   const number = toNumber(value);
   return Number.isFinite(number) && number >= 0 ? Math.round(number) : null;
 }

@@ -23,7 +23,7 @@ import {
   statusToColor,
 } from './stationLook.ts';
 
-export const BIKESHARE_CARD_SOURCE = 'bikeshare-selected';
+const BIKESHARE_CARD_SOURCE = 'bikeshare-selected';
 const BIKESHARE_POINT_CAP = 8_000;
 const STATION_LIFT_M = 2;
 /** Asking the drawn ground is costly: only so many stations near the camera do, the others take the ground floor. */

@@ -19,7 +19,7 @@ import type { RouteEnd } from './directionsRow.ts';
 import type { RouteRecord } from './routeSource.ts';
 import { directionsStepCardText } from './routeTexts.ts';
 
-export const DIRECTIONS_STEP_SOURCE = 'directions-step';
+const DIRECTIONS_STEP_SOURCE = 'directions-step';
 export const STEP_ID_PREFIX = 'directions:step:';
 const ROUTE_COLOR = '#39d0ff';
 const END_COLORS = { a: '#5dff9f', b: '#ff6b6b' };

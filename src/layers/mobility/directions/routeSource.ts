@@ -54,7 +54,7 @@ export function createRouteSource({ fetchImpl = defaultFetch }: { fetchImpl?: ty
   };
 }
 
-export function buildRouteRequestUrl(mode: RouteMode, a: LatLon, b: LatLon): string {
+function buildRouteRequestUrl(mode: RouteMode, a: LatLon, b: LatLon): string {
   const coords = [a, b].map(({ lat, lon }) => `${lon.toFixed(6)},${lat.toFixed(6)}`).join(';');
   return `/api/route?profile=${mode}&coords=${encodeURIComponent(coords)}&steps=1`;
 }

@@ -50,7 +50,7 @@ export function flyDirectionsRoute(
   return stop;
 }
 
-export function stepAtDistance(steps: readonly RouteStep[], travelledM: number): number {
+function stepAtDistance(steps: readonly RouteStep[], travelledM: number): number {
   let endM = 0;
   for (const [index, { distanceM }] of steps.entries()) {
     endM += distanceM;

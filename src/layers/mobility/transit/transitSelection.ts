@@ -11,7 +11,7 @@ import { mergeTrackHistory } from './playback/mergeHistory.ts';
 import type { TransitSource } from './transitSource.ts';
 import { TRANSIT_MODE_LOOKS, transitCardText } from './transitTexts.ts';
 
-export const TRANSIT_CARD_SOURCE = 'transit-selected';
+const TRANSIT_CARD_SOURCE = 'transit-selected';
 
 export interface TransitSelectionOptions extends Pick<LayerServices, 'overlay' | 'render'> {
   viewer: GlobeViewer;

@@ -5,7 +5,7 @@ export const LAUNCH_SOURCE_NAME = 'Launch Library 2';
 export const UNKNOWN_LAUNCH_SITE = 'Unknown launch site';
 
 export type LaunchRecord = NonNullable<ReturnType<typeof normalizeLaunch>>;
-export type LaunchPayload = ReturnType<typeof normalizePayloadFlights>[number];
+type LaunchPayload = ReturnType<typeof normalizePayloadFlights>[number];
 export type LaunchRecoveryStage = ReturnType<typeof normalizeLanding>;
 
 /** The launches of the last 30 days that have a position, each id once, in the order of the answer. */

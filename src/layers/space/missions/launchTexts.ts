@@ -45,7 +45,7 @@ export function shortMissionLabel(name: string, maxLength = 24): string {
 
 const SITE_PREFIX = /^(orbital launch pad|space launch complex|launch (area|complex|pad|site)) ?[-·:]? ?/i;
 
-export function compactLaunchSiteName(site: string): string | null {
+function compactLaunchSiteName(site: string): string | null {
   const text = site.replace(/\s+/g, ' ').trim();
   return /^(unknown|unavailable|n\/a)$/i.test(text) ? null : text.replace(SITE_PREFIX, '') || null;
 }
@@ -55,7 +55,7 @@ export function launchSiteLine({ launchSite }: LaunchRecord): string {
   return site ? `LAUNCH SITE · ${shortMissionLabel(site, 20)}` : 'LAUNCH SITE';
 }
 
-export function missionDataCompleteness(launch: LaunchRecord): number {
+function missionDataCompleteness(launch: LaunchRecord): number {
   return (
     (launch.provider ? 1 : 0) +
     (launch.mission ? 2 : 0) +

@@ -21,7 +21,7 @@ const FAR_RANGE_M = 5_000_000;
 const STRAIGHT_DOWN = -Math.PI / 2;
 
 /** Slanted from close by, straight down from far away. */
-export function missionZoomPitch(rangeM: number): number {
+function missionZoomPitch(rangeM: number): number {
   const farness = clamp(Math.log(rangeM / NEAR_RANGE_M) / Math.log(FAR_RANGE_M / NEAR_RANGE_M), 0, 1);
   return EngineMath.lerp(radians(-42), STRAIGHT_DOWN, farness);
 }

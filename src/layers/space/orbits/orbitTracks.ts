@@ -74,11 +74,6 @@ export function bestNameMatch<Entry extends { readonly name: string }>(
   return best;
 }
 
-/** 1000 for the same letters and digits, over 200 when one holds the other, else the length of the shared words. */
-export function scoreSatelliteNameMatch(query: string, name: string): number {
-  return nameScorer(query)(name);
-}
-
 function nameScorer(query: string): (name: string) => number {
   const parts = query.toLowerCase().split(/[^a-z0-9]+/);
   const wanted = parts.join('');

@@ -121,7 +121,7 @@ export function predictSatellitePass({
 }
 
 /** When the satellite crosses the mask between two times. The answer lies on the upper side of it. */
-export function refinePassEdge(
+function refinePassEdge(
   satrec: SatRec,
   latDeg: number,
   lonDeg: number,

@@ -3,7 +3,7 @@ import { eciToEcf, eciToGeodetic, gstime, propagate, type SatRec, twoline2satrec
 import { degrees } from '../../../../contract/geo.ts';
 import type { TleEntry } from '../../../../contract/tle.ts';
 
-export const ORBIT_PATH_SAMPLES = 180;
+const ORBIT_PATH_SAMPLES = 180;
 
 export interface SatellitePosition {
   readonly longitude: number;

@@ -2,15 +2,15 @@ import { type EciVec3, gstime } from 'satellite.js';
 import { degrees, radians } from '../../../../contract/geo.ts';
 import { clamp } from '../../../lib/clamp.ts';
 
-export const EARTH_SHADOW_RADIUS_KM = 6_371;
-export const SUN_DISTANCE_KM = 149_597_870.7;
+const EARTH_SHADOW_RADIUS_KM = 6_371;
+const SUN_DISTANCE_KM = 149_597_870.7;
 /** Civil twilight. */
 export const DARK_SUN_ELEVATION_DEG = -6;
 
 export const wrapDegrees = (angle: number) => ((angle % 360) + 360) % 360;
 
 /** Inertial, in km; good to about 0.01°. */
-export function approximateSunPosition(timeMs: number) {
+function approximateSunPosition(timeMs: number) {
   const days = timeMs / 86_400_000 + 2_440_587.5 - 2_451_545;
   const anomaly = radians(357.529 + 0.98560028 * days);
   const longitude = radians(280.459 + 0.98564736 * days + 1.915 * Math.sin(anomaly) + 0.02 * Math.sin(2 * anomaly));
@@ -35,7 +35,7 @@ export function isSatelliteSunlit(satECI: EciVec3<number> | null | undefined, ti
   return towardsSunKm > 0 || x * x + y * y + z * z - towardsSunKm ** 2 > EARTH_SHADOW_RADIUS_KM ** 2;
 }
 
-export function sunElevationDeg(latDeg: number, lonDeg: number, timeMs: number): number {
+function sunElevationDeg(latDeg: number, lonDeg: number, timeMs: number): number {
   const { raDeg, decDeg } = approximateSunPosition(timeMs);
   const hourAngle = gstime(new Date(timeMs)) + radians(lonDeg - raDeg);
   const [lat, dec] = [radians(latDeg), radians(decDeg)];

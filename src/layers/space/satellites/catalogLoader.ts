@@ -6,7 +6,7 @@ import type { SatelliteSource } from './satelliteSource.ts';
 
 export const CELESTRAK_UNREACHABLE = 'CelesTrak unreachable';
 /** Reading 12,000 element sets takes 0.3 s, so the globe gets a turn after so many. */
-export const DENSE_LOAD_CHUNK = 1_500;
+const DENSE_LOAD_CHUNK = 1_500;
 
 export interface SatelliteRefreshOutcome {
   readonly epoch: number;

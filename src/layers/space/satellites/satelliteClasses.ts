@@ -4,7 +4,7 @@ export const ISS_NORAD_ID = 25_544;
 export const ISS_COLOR = '#ff4444';
 
 /** In the order of the legend. */
-export const SATELLITE_CLASSES = {
+const SATELLITE_CLASSES = {
   station: { label: 'STATION', color: '#fff6e5', blurb: 'Crewed stations and their visiting vehicles' },
   nav: { label: 'NAV', color: '#4fd8ff', blurb: 'GNSS navigation — GPS, GLONASS, Galileo' },
   geo: { label: 'GEO', color: '#c89bff', blurb: 'Geostationary belt — comms and weather, fixed over the equator' },
@@ -43,7 +43,7 @@ export const SATELLITE_GROUPS: readonly { readonly tag: SatelliteGroup; readonly
 ];
 export const STARLINK_GROUP = 'starlink';
 
-export function classifySatellite({ noradId, group }: Classed): { klass: SatelliteClass; subtype: string | null } {
+function classifySatellite({ noradId, group }: Classed): { klass: SatelliteClass; subtype: string | null } {
   return noradId === ISS_NORAD_ID ? ISS_SATELLITE_CLASS : SATELLITE_GROUP_CLASSES[group];
 }
 

@@ -7,7 +7,7 @@ import {
 import { formatWeatherTime, joinTexts, type WeatherRowControls } from '../weatherCard.ts';
 import { STORM_ACCENT } from './stormLook.ts';
 
-export const CYCLONE_CLASSIFICATIONS: ReadonlyMap<string, string> = new Map([
+const CYCLONE_CLASSIFICATIONS: ReadonlyMap<string, string> = new Map([
   ['PTC', 'Potential tropical cyclone'],
   ['HU', 'Hurricane'],
   ['TS', 'Tropical storm'],

@@ -14,8 +14,8 @@ import { tacticalCard } from '../../../overlay/world/tacticalCard.ts';
 import type { WorldOverlayEntry } from '../../../overlay/worldOverlayEntry.ts';
 
 export const STORM_ACCENT = '#7fe6ed';
-export const STORM_SELECTED_ACCENT = '#ffe19a';
-export const STORM_POINT_SIZES = { storm: 9, selected: 12, forecast: 5 } as const;
+const STORM_SELECTED_ACCENT = '#ffe19a';
+const STORM_POINT_SIZES = { storm: 9, selected: 12, forecast: 5 } as const;
 const STORM_CARD_PRIORITY_BASE = 1000;
 const STORM_LEAD_CARD_PRIORITY_BASE = 500;
 const STORM_LEAD_CARD_MAX_DISTANCE_M = 4_000_000;
@@ -23,7 +23,7 @@ const MIN_FOCUS_RADIUS_M = 500_000;
 
 const accent = (alpha = 1) => Color.fromCssColorString(STORM_ACCENT).withAlpha(alpha);
 
-export interface Marker {
+interface Marker {
   readonly entity: Entity;
   readonly position: Cartesian3;
 }

@@ -1,16 +1,16 @@
 import type { WeatherBounds, WeatherProductName } from '../../../../contract/weather.ts';
 import type { LegendEntry } from '../../../data/rowControls.ts';
 
-export const RADAR_HISTORY_WINDOW_MS = 30 * 60_000;
-export const REGIONAL_CLOUDS_HISTORY_WINDOW_MS = 30 * 60_000;
-export const GLOBAL_CLOUDS_HISTORY_WINDOW_MS = 180 * 60_000;
-export const LIGHTNING_HISTORY_WINDOW_MS = 30 * 60_000;
+const RADAR_HISTORY_WINDOW_MS = 30 * 60_000;
+const REGIONAL_CLOUDS_HISTORY_WINDOW_MS = 30 * 60_000;
+const GLOBAL_CLOUDS_HISTORY_WINDOW_MS = 180 * 60_000;
+const LIGHTNING_HISTORY_WINDOW_MS = 30 * 60_000;
 
-export const RADAR_LEGEND = legend(
+const RADAR_LEGEND = legend(
   '10 #00ecec, 20 #0000f6, 30 #00c800, 40 #ffff00, 50 #ff9000, 60 #dc0000, 70 #ff00ff, 80 #05ede0',
   'dBZ radar reflectivity',
 );
-export const LIGHTNING_LEGEND = legend(
+const LIGHTNING_LEGEND = legend(
   '0.1 #FFFFCC, 1 #FFA400, 5 #FF4500, 10 #FF0000, 50 #FF00FF, 100 #4000C0, 200 #00C7FF, 300+ #00FF00',
   'strikes/km²/min ×10³ (15-minute density)',
 );

@@ -22,7 +22,7 @@ export interface WeatherRenderer {
   getDiagnostics(): RendererDiagnostics;
 }
 
-export interface FrameOptions {
+interface FrameOptions {
   signal?: AbortSignal | null;
   infrared?: InfraredMode;
 }
@@ -58,7 +58,7 @@ export interface FrameId {
 }
 
 export const DEFAULT_ALPHA = 0.7;
-export const FRAME_TIMEOUT_MS = 25_000;
+const FRAME_TIMEOUT_MS = 25_000;
 
 export function isSameFrame(a: FrameId | null | undefined, b: FrameId): boolean {
   const key = ({ snapshot, time, infrared }: FrameId) =>

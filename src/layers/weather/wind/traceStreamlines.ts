@@ -49,7 +49,7 @@ export function traceStreamlines(
 }
 
 /** One step by the midpoint method, upstream for negative seconds. Null in a calm, near a pole, and at the date line. */
-export function streamlineStep(field: WindField, point: LonLat, seconds: number, wind: WindVector): LonLat | null {
+function streamlineStep(field: WindField, point: LonLat, seconds: number, wind: WindVector): LonLat | null {
   const lon = point[0];
   const lat = point[1];
   sampleWindAt(field, lon, lat, wind);

@@ -50,7 +50,7 @@ export function createWindSource({ fetchImpl, timeoutMs = 45_000 }: WeatherSourc
   };
 }
 
-export async function readWindBody(
+async function readWindBody(
   response: Response,
   maxBytes: number,
   signal?: AbortSignal,

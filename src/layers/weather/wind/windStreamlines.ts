@@ -22,11 +22,9 @@ import { groupStreamlinesByCell, type Streamline, traceStreamlines } from './tra
 import type { WindField } from './windField.ts';
 
 /** Lifted for visibility; the wind is that of 10 m. */
-export const STREAMLINE_HEIGHT_M = 12_000;
+const STREAMLINE_HEIGHT_M = 12_000;
 const FADE_FROM_M = 15_000;
 const FADE_TO_M = 60_000;
-
-export type WindStreamlines = ReturnType<typeof createWindStreamlines>;
 
 /** The flow as lines that are traced once per forecast. A frame only sets uniforms and hides cells that are out of view. */
 export function createWindStreamlines({ scene }: GlobeViewer) {

@@ -45,7 +45,7 @@ interface Picked {
   readonly primitive?: { readonly id?: unknown };
 }
 
-export function entityReferenceFromPick(
+function entityReferenceFromPick(
   picked: Picked | null | undefined,
   { dataManager }: { dataManager: DataManager },
 ): EntityReference | null {

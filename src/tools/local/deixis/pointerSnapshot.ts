@@ -7,7 +7,7 @@ const POINTER_LABEL_MAX = 48;
 const CHIP_LABEL_MAX = 32;
 export const DEFAULT_POINTER_RADIUS_KM = 50;
 
-export interface PointedEntity {
+interface PointedEntity {
   readonly layerId: string;
   readonly id: string;
   readonly label: string;

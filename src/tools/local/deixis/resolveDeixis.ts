@@ -23,7 +23,7 @@ export interface DeixisResolution {
 }
 
 /** A thing or a point that the user means. Bare ground has no layer, id or label. */
-export type Designated = Partial<Omit<Referent, 'label'>> & { readonly label: string | null };
+type Designated = Partial<Omit<Referent, 'label'>> & { readonly label: string | null };
 
 /** New arguments, a refusal, or nothing when the call refers to nothing. */
 type Outcome = { args: ToolArgs; used?: ResolvedFrom } | string | undefined;
@@ -43,7 +43,7 @@ export function resolveDeixis(tool: string, given: unknown, state: DeixisState):
   return { args: outcome?.args ?? args, used: outcome?.used ?? null, error: null };
 }
 
-export function pointerReferent(snapshot: PointerSnapshot | null | undefined): Designated | undefined {
+function pointerReferent(snapshot: PointerSnapshot | null | undefined): Designated | undefined {
   if (!snapshot?.fresh) return undefined;
   const point = pointOf(snapshot.lat, snapshot.lon);
   if (snapshot.entity) return { ...snapshot.entity, ...point };

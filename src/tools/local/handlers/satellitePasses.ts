@@ -75,6 +75,6 @@ function passAnswer(name: string, observer: Observer, prediction: Prediction | u
   };
 }
 
-export function compassPoint16(azimuthDeg: number): string {
+function compassPoint16(azimuthDeg: number): string {
   return COMPASS_POINTS[Math.round((((azimuthDeg % 360) + 360) % 360) / 22.5) % 16]!;
 }

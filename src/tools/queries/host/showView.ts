@@ -9,7 +9,7 @@ import { MEAN_EARTH_RADIUS_KM, resolveArea } from '../shared/areas.ts';
 import { type QueryContext, queryTool } from '../shared/queryTool.ts';
 import { appBaseUrl, areaCamera } from '../shared/views.ts';
 
-export const GLOBE_APP_URI = 'ui://zelmora/globe';
+const GLOBE_APP_URI = 'ui://zelmora/globe';
 const FOLLOW_FALLBACK_ALTITUDE_M = 20_000;
 
 const { inputSchema: declared } = QUERY_TOOLS.show_in_zelmora;

@@ -2,7 +2,7 @@ import { createToolServices, type ToolServices } from '../../runtime/services/to
 import { composeCatalog } from '../../runtime/toolCatalog.ts';
 import { coreTools } from '../coreTools.ts';
 
-export const APP_URL = 'https://globe.example/';
+const APP_URL = 'https://globe.example/';
 export const PANEL_KEY = 'a-panel-key';
 
 type Answer = object | ((url: URL, init?: RequestInit) => object | Promise<object>);

@@ -78,7 +78,7 @@ export function createGeocodePlaceService({
   };
 }
 
-export function placeFromGeocodeResult(result: Partial<GeocodeResult> | undefined): GeocodedPlace | null {
+function placeFromGeocodeResult(result: Partial<GeocodeResult> | undefined): GeocodedPlace | null {
   const { location, viewport } = result?.geometry ?? {};
   if (!isPlace(location)) return null;
   const corner = (offset: number) => ({

@@ -21,7 +21,7 @@ export function layOutCockpit(): void {
 }
 
 /** Under the HUD's corner if there is room, and never below `bottom`. */
-export function placeUtilityStrip(room: {
+function placeUtilityStrip(room: {
   recBottom: number;
   bottom: number;
   stripHeight: number;
@@ -35,7 +35,7 @@ export function placeUtilityStrip(room: {
 }
 
 /** Where an open popover and the other launcher don't both fit, the launcher gives way. */
-export function fitExpandedUtility(availableHeight: number, expandedHeight: number, launcherHeight: number) {
+function fitExpandedUtility(availableHeight: number, expandedHeight: number, launcherHeight: number) {
   const available = Math.max(MIN_EXPANDED_HEIGHT_PX, availableHeight);
   const reserve = CONTROL_GAP_PX + launcherHeight;
   const primaryOnly = expandedHeight + reserve > available;

@@ -78,7 +78,7 @@ export class LiveSignals {
 }
 
 /** The subject and the nearest flights; unknown inputs take the last place. */
-export function signalsOf({ subject, cohorts }: GlobalContextSnapshot): CockpitSignal[] {
+function signalsOf({ subject, cohorts }: GlobalContextSnapshot): CockpitSignal[] {
   const flight = (layerId: string, id: string, title: string, state: string) => ({
     key: `flight:${layerId}:${id}`,
     title,

@@ -14,11 +14,11 @@ export const CONTEXT_MODE_LAYERS = Object.freeze({
   'space-missions': [MISSIONS, 'satellites'],
 }) satisfies Record<ContextMode, readonly string[]>;
 
-export const CONTEXT_MODE_LABELS: Readonly<Record<string, string>> = {
+const CONTEXT_MODE_LABELS: Readonly<Record<string, string>> = {
   flights: 'contacts',
   'space-missions': 'space-missions',
 };
-export const CONTEXT_ALWAYS_ALLOWED_LAYERS: readonly string[] = [RADIO];
+const CONTEXT_ALWAYS_ALLOWED_LAYERS: readonly string[] = [RADIO];
 export const CONTEXT_ANCHOR_LAYERS: readonly string[] = [GLOBAL_CONTEXT, MISSIONS];
 
 export type ContextModeState = {

@@ -42,7 +42,7 @@ export function createPanelDisclosure({ panel, buttons, onChange, onEscape }: Pa
 }
 
 /** Closes the innermost open panel on Escape and takes the focus to whatever opens it again. */
-export function handlePanelEscape(
+function handlePanelEscape(
   event: KeyboardEvent,
   { panel, onChange, onEscape }: Pick<PanelDisclosureOptions, 'panel' | 'onChange' | 'onEscape'>,
 ): void {

@@ -40,7 +40,7 @@ export function buildCatalogFromSources(rows: readonly unknown[]): CctvCamera[] 
 
 const CITY_NAMES = Object.entries(CITY_POIS).map(([id, { name }]) => ({ id, name: name.toLowerCase() }));
 
-export function cityIdByName(given: string): string | null {
+function cityIdByName(given: string): string | null {
   const wanted = given.trim().toLowerCase();
   if (!wanted) return null;
   const city =

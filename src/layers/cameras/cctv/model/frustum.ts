@@ -2,7 +2,7 @@ import { Cartesian3, Matrix4, Transforms } from '@cesium/engine';
 import { destinationOf, type LatLon, radians } from '../../../../../contract/geo.ts';
 import { type CameraPose, FNV_OFFSET_BASIS, fnvStep } from './pose.ts';
 
-export const FRUSTUM_ASPECT = 16 / 9;
+const FRUSTUM_ASPECT = 16 / 9;
 const CAP_CLEARANCE_M = 2;
 /** Measured ground raises the cap by at most this much beyond what flat ground asks. */
 const MAX_EXTRA_LIFT_M = 60;
@@ -13,7 +13,7 @@ export const FOOTPRINT_SUPPORT_KEYS = ['bl', 'bm', 'br', 'ml', 'mc', 'mr', 'tl',
 /** Ground heights above the ellipsoid, by support key. */
 export type Supports = Readonly<Partial<Record<string, number>>>;
 
-export type FrustumDimensions = ReturnType<typeof frustumDimensions>;
+type FrustumDimensions = ReturnType<typeof frustumDimensions>;
 
 interface Spot extends LatLon {
   /** Above the ellipsoid. */
@@ -36,7 +36,7 @@ export type FrustumPositions = Readonly<
   Record<'mount' | 'capCenter' | 'tl' | 'tr' | 'br' | 'bl' | 'label', Cartesian3>
 >;
 
-export function frustumDimensions({ rangeM, pitchDeg, fovDeg }: Pick<CameraPose, 'rangeM' | 'pitchDeg' | 'fovDeg'>) {
+function frustumDimensions({ rangeM, pitchDeg, fovDeg }: Pick<CameraPose, 'rangeM' | 'pitchDeg' | 'fovDeg'>) {
   const pitch = radians(pitchDeg);
   const halfW = rangeM * Math.tan(radians(fovDeg) / 2);
   const halfH = halfW / FRUSTUM_ASPECT;
@@ -109,8 +109,6 @@ export function poseAxes({ headingDeg, pitchDeg }: Pick<CameraPose, 'headingDeg'
   };
 }
 
-export type PoseAxes = ReturnType<typeof poseAxes>;
-
 /** Lays a unit square into the cap, its front towards the mount. */
 export function planeMatrixFor(pose: CameraPose, { halfW, halfH }: FrustumGeometry, capCenter: Cartesian3): Matrix4 {
   const { right, pictureUp, view } = poseAxes(pose, capCenter);
@@ -130,7 +128,7 @@ export function footprintSupports(pose: CameraPose): LatLon[] {
 }
 
 /** How far the cap must rise for every row to clear the ground below it. */
-export function liftAboveSupports(
+function liftAboveSupports(
   capAltM: number,
   { upVert }: FrustumDimensions,
   supports: Supports | undefined,

@@ -5,7 +5,7 @@ import { planeMatrixFor } from '../model/frustum.ts';
 import { isVideoFeedType } from '../model/pose.ts';
 import { ProjectionRuntime } from './projectionRuntime.ts';
 
-export const CCTV_PROJECTION_SOURCE_ID = 'cctv-projection';
+const CCTV_PROJECTION_SOURCE_ID = 'cctv-projection';
 const RENDER_HOLD = 'cctv-projection';
 /** Each holds 16 MB of canvases and a texture. The last few make going back instant. */
 const MAX_RUNTIMES = 3;

@@ -18,7 +18,7 @@ import {
 } from './imageryDays.ts';
 import { IMAGERY_PRODUCTS, type ImageryProductKey } from './imageryProducts.ts';
 
-export const IMAGERY_SEARCH_DAYS = 30;
+const IMAGERY_SEARCH_DAYS = 30;
 const CMR_PAGE_SIZE = 200;
 const CMR_MAX_RECORDS = 2000;
 /** A page can weigh 6 MB. */

@@ -2,7 +2,7 @@ import { type LatLon, radians } from '../../../../../contract/geo.ts';
 
 export const MAX_IMAGERY_BOX_KM = 1000;
 /** Where Web Mercator ends. */
-export const IMAGERY_MAX_LATITUDE = 85.0511;
+const IMAGERY_MAX_LATITUDE = 85.0511;
 const KM_PER_DEGREE = 111.32;
 
 /** Degrees. */
@@ -13,7 +13,7 @@ export interface ImageryBox {
   readonly north: number;
 }
 
-export type BoxRefusalReason = 'invalid' | 'dateline' | 'polar' | 'degenerate' | 'too-large';
+type BoxRefusalReason = 'invalid' | 'dateline' | 'polar' | 'degenerate' | 'too-large';
 export type BoxVerdict = { ok: true; box: ImageryBox } | { ok: false; reason: BoxRefusalReason; message: string };
 
 /** Orders the latitudes. The longitudes stay as they are: west above east means across the date line. */

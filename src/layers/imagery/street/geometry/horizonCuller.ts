@@ -7,8 +7,6 @@ interface Sprites {
   get(index: number): { readonly position: Cartesian3; show: boolean };
 }
 
-export type HorizonCuller = ReturnType<typeof createHorizonCuller>;
-
 /** Hides those sprites of a collection that lie behind the Earth. They ignore depth, and would shine through. */
 export function createHorizonCuller(scene: Scene, sprites: Sprites) {
   const horizon = new Horizon();

@@ -8,7 +8,7 @@ const SNAP_M = 0.01;
 
 const [before, after, stepped] = [new Cartesian2(), new Cartesian2(), new Cartesian3()];
 
-export function targetOf({ road: { waypoints, direction } }: Lane, index: number): Cartesian3 {
+function targetOf({ road: { waypoints, direction } }: Lane, index: number): Cartesian3 {
   return waypoints[direction === 1 ? index : waypoints.length - 1 - index]!;
 }
 

@@ -44,7 +44,7 @@ export class ViewFlow {
   }
 }
 
-export function deriveTrafficFlowError(error: unknown): string {
+function deriveTrafficFlowError(error: unknown): string {
   const { status, name } = (error ?? {}) as { status?: number | null; name?: string };
   if (name === 'TimeoutError') return 'TomTom flow timed out';
   if (status === 503) return 'TomTom key unavailable';

@@ -57,7 +57,7 @@ export function createFlowTileClient({ fetchImpl }: { fetchImpl?: typeof fetch }
   };
 }
 
-export function decodeFlowTile(bytes: Uint8Array, z: number, x: number, y: number): FlowSegment[] {
+function decodeFlowTile(bytes: Uint8Array, z: number, x: number, y: number): FlowSegment[] {
   try {
     const layer = new VectorTile(new Pbf(bytes)).layers[TOMTOM_FLOW_LAYER];
     return Array.from({ length: layer?.length ?? 0 }, (_, index) => segmentsOf(layer!.feature(index), z, x, y)).flat();
@@ -66,7 +66,7 @@ export function decodeFlowTile(bytes: Uint8Array, z: number, x: number, y: numbe
   }
 }
 
-export function isFlowRoadAccepted({ roadType, roadCategory }: FlowSegment): boolean {
+function isFlowRoadAccepted({ roadType, roadCategory }: FlowSegment): boolean {
   return TOMTOM_ROAD_CLASS.has(roadType) && (!roadCategory || ROAD_CATEGORIES.has(roadCategory));
 }
 

@@ -48,7 +48,7 @@ czm_material czm_getMaterial(czm_materialInput materialInput) {
   return material;
 }`;
 
-export function trailSegmentAlpha(ageMs: number): number {
+function trailSegmentAlpha(ageMs: number): number {
   const index = TRAIL_FADE_POINTS.findIndex(([age]) => age > ageMs);
   if (index <= 0) return TRAIL_FADE_POINTS.at(index)![1];
   const [[fromAge, from], [toAge, to]] = [TRAIL_FADE_POINTS[index - 1]!, TRAIL_FADE_POINTS[index]!];

@@ -8,7 +8,7 @@ import { clamp } from '../../../../lib/clamp.ts';
 import { flatDistanceM } from '../../../../lib/flatEarth.ts';
 import type { Fix, TransitTrack } from './track.ts';
 
-export const TRANSIT_SPEED_CAPS_MPS = { bus: 36, tram: 28, subway: 42, rail: 111, ferry: 25, unknown: 56 } as const;
+const TRANSIT_SPEED_CAPS_MPS = { bus: 36, tram: 28, subway: 42, rail: 111, ferry: 25, unknown: 56 } as const;
 const MIN_DELAY_MS = 25_000;
 const MAX_DELAY_MS = 120_000;
 /** How many fixes that agree with each other it takes to overrule the track. */
@@ -57,7 +57,7 @@ export function fixDistanceM(a: Fix, b: Fix): number {
   return flatDistanceM(a.lat, a.lon, b.lat, b.lon);
 }
 
-export function isValidFix({ t, lat, lon }: Fix): boolean {
+function isValidFix({ t, lat, lon }: Fix): boolean {
   return Number.isFinite(t) && t >= 0 && Math.abs(lat) <= 90 && Math.abs(lon) <= 180;
 }
 

@@ -4,7 +4,7 @@ import { clamp } from '../../../../lib/clamp.ts';
 import { type FixAdmission, fixDistanceM } from './admission.ts';
 import { blankRecord, isJoined, type TransitTrack } from './track.ts';
 
-export const TRANSIT_FIX_STALE_MS = 90_000;
+const TRANSIT_FIX_STALE_MS = 90_000;
 const MAX_BACKLOG_MS = 90_000;
 /** Below this a step is noise, and says nothing of the course. */
 const COURSE_MIN_TRAVEL_M = 12;

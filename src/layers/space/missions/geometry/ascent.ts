@@ -50,7 +50,7 @@ export function approximateOrbitPath({ orbit, lat, lon }: LaunchRecord): Cartesi
 }
 
 /** Climbs near the pad, then runs downrange, bent east by the Earth's turn. */
-export function reconstructedAscentPath(start: Cartesian3, end: Cartesian3, samples = 512): Cartesian3[] {
+function reconstructedAscentPath(start: Cartesian3, end: Cartesian3, samples = 512): Cartesian3[] {
   const geodesic = geodesicBetween(start, end);
   const [startM, endM] = [Math.max(0, heightOf(start)), Math.max(0, heightOf(end))];
   const between = Array.from({ length: samples - 1 }, (_, i) => {

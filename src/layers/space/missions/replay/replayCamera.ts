@@ -25,7 +25,7 @@ const PULL_BACK_SHARE = 0.2;
 const { lerp } = EngineMath;
 
 /** The way the vehicle goes over the ground. While it climbs straight up, that is read further ahead. */
-export function cameraHeadingForPath(path: Path, progress: number, fallback = Math.PI): number {
+function cameraHeadingForPath(path: Path, progress: number, fallback = Math.PI): number {
   const here = samplePath(path, progress);
   for (const step of [0.01, 0.025, 0.05, 0.1, 0.2]) {
     const { surfaceDistance, startHeading } = geodesicBetween(here, samplePath(path, progress + step));

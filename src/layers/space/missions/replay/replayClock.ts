@@ -27,7 +27,7 @@ export function normalizeReplaySpeed(value: number): number {
 }
 
 /** Twelve seconds for ten minutes of flight. */
-export function replayAscentDurationSeconds({ insertionSec, ascentPath }: Timing): number {
+function replayAscentDurationSeconds({ insertionSec, ascentPath }: Timing): number {
   const flightSec = insertionSec || Math.max(180, pathLengthM(ascentPath) / 9_000);
   return clamp((12 * flightSec) / 600, 8, 36);
 }
