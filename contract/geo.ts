@@ -10,6 +10,8 @@ export type LonLat = readonly [lon: number, lat: number];
 
 export const EARTH_RADIUS_KM = 6_371;
 export const EARTH_RADIUS_M = 6_371_000;
+/** Of latitude, and of longitude at the equator. */
+export const METRES_PER_DEGREE = 111_320;
 
 export function radians(degrees: number): number {
   return (degrees * Math.PI) / 180;
@@ -17,6 +19,12 @@ export function radians(degrees: number): number {
 
 export function degrees(radians: number): number {
   return (radians * 180) / Math.PI;
+}
+
+/** The same angle, from 0 up to 360. */
+export function wrapDeg360(angle: number): number {
+  if (angle >= 0 && angle < 360) return angle; // nearly always, and a remainder is slow
+  return ((angle % 360) + 360) % 360;
 }
 
 /** The same meridian, named from -180 up to 180. */

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { lenient } from './schemas.ts';
 
 /**
  * A launch as Launch Library 2 describes it, cut to what the page reads: a whole one is tens of KB. Nearly every field
@@ -7,10 +8,9 @@ import * as v from 'valibot';
 
 export const LAUNCH_WINDOW_MS = 30 * 86_400_000;
 
-const maybe = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined);
 const listOf = <Schema extends v.GenericSchema>(schema: Schema) =>
   v.pipe(
-    v.array(maybe(schema)),
+    v.array(lenient(schema)),
     v.transform((items) => items.filter((item) => item !== undefined)),
   );
 
@@ -19,16 +19,16 @@ const Numeric = v.pipe(
   v.transform(Number),
   v.finite(),
 );
-const number = maybe(Numeric);
-const degrees = (limit: number) => maybe(v.pipe(Numeric, v.minValue(-limit), v.maxValue(limit)));
+const number = lenient(Numeric);
+const degrees = (limit: number) => lenient(v.pipe(Numeric, v.minValue(-limit), v.maxValue(limit)));
 const place = { latitude: degrees(90), longitude: degrees(180) };
-const text = maybe(v.pipe(v.string(), v.nonEmpty()));
-const id = maybe(v.pipe(v.union([v.number(), v.pipe(v.string(), v.nonEmpty())]), v.transform(String)));
-const flag = maybe(v.boolean());
-const named = maybe(v.object({ name: text }));
-const namedOrText = maybe(v.union([v.string(), v.object({ name: text })]));
+const text = lenient(v.pipe(v.string(), v.nonEmpty()));
+const id = lenient(v.pipe(v.union([v.number(), v.pipe(v.string(), v.nonEmpty())]), v.transform(String)));
+const flag = lenient(v.boolean());
+const named = lenient(v.object({ name: text }));
+const namedOrText = lenient(v.union([v.string(), v.object({ name: text })]));
 
-const landing = maybe(
+const landing = lenient(
   v.object({
     id,
     attempt: flag,
@@ -37,11 +37,11 @@ const landing = maybe(
     description: text,
     destination: text,
     downrange_distance: number,
-    landing_location: maybe(v.object({ name: text, ...place })),
+    landing_location: lenient(v.object({ name: text, ...place })),
     ...place,
   }),
 );
-const vehicle = maybe(v.object({ serial_number: text, status: named }));
+const vehicle = lenient(v.object({ serial_number: text, status: named }));
 const RawStage = v.object({
   id,
   type: namedOrText,
@@ -54,7 +54,9 @@ const RawStage = v.object({
 });
 
 const payload = { id, name: text, type: named, manufacturer: named, operator: named, destination: text, mass: number };
-const payloads = maybe(listOf(v.object({ ...payload, amount: number, landing, payload: maybe(v.object(payload)) })));
+const payloads = lenient(
+  listOf(v.object({ ...payload, amount: number, landing, payload: lenient(v.object(payload)) })),
+);
 
 const TrajectoryPoint = v.object({
   ...place,
@@ -65,7 +67,7 @@ const TrajectoryPoint = v.object({
   stageName: text,
 });
 const TimelineEvent = v.object({
-  type: maybe(v.object({ abbrev: text, name: text })),
+  type: lenient(v.object({ abbrev: text, name: text })),
   name: text,
   relative_time: text,
   relativeTime: text,
@@ -79,20 +81,20 @@ const RawLaunch = v.object({
   window_start: text,
   status: named,
   launch_service_provider: named,
-  mission: maybe(v.object({ name: text, description: text, orbit: namedOrText, payloads })),
-  pad: maybe(v.object({ name: text, ...place, location: maybe(v.object({ name: text, coordinates: text })) })),
-  rocket: maybe(
+  mission: lenient(v.object({ name: text, description: text, orbit: namedOrText, payloads })),
+  pad: lenient(v.object({ name: text, ...place, location: lenient(v.object({ name: text, coordinates: text })) })),
+  rocket: lenient(
     v.object({
-      configuration: maybe(v.object({ name: text, full_name: text })),
-      launcher_stage: maybe(listOf(RawStage)),
-      spacecraft_stage: maybe(listOf(RawStage)),
+      configuration: lenient(v.object({ name: text, full_name: text })),
+      launcher_stage: lenient(listOf(RawStage)),
+      spacecraft_stage: lenient(listOf(RawStage)),
       payloads,
     }),
   ),
   payloads,
   orbit: namedOrText,
-  trajectory: maybe(listOf(TrajectoryPoint)),
-  timeline: maybe(listOf(TimelineEvent)),
+  trajectory: lenient(listOf(TrajectoryPoint)),
+  timeline: lenient(listOf(TimelineEvent)),
 });
 
 export const RawLaunches = listOf(RawLaunch);

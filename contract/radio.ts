@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { isCountryCode } from './countries.ts';
+import { numberBetween } from './schemas.ts';
 
 /** The radio directory. Strangers typed it in, so the server filters it with the very test that the page applies. */
 
@@ -13,7 +14,6 @@ const text = (maxLength: number, minLength = 0) =>
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
     v.check((value) => !/[\u0000-\u001f\u007f]|^\s|\s$|\s\s/.test(value)),
   );
-const between = (min: number, max: number) => v.pipe(v.number(), v.minValue(min), v.maxValue(max));
 const SafeUrl = v.pipe(v.string(), v.check(isSafeRadioHttpsUrl));
 
 export const RadioStationId = v.pipe(v.string(), v.regex(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i));
@@ -21,8 +21,8 @@ export const RadioStationId = v.pipe(v.string(), v.regex(/^[\da-f]{8}(-[\da-f]{4
 export const RadioStation = v.object({
   id: RadioStationId,
   name: text(140, 1),
-  lat: between(-90, 90),
-  lon: between(-180, 180),
+  lat: numberBetween(-90, 90),
+  lon: numberBetween(-180, 180),
   streamUrl: SafeUrl,
   homepage: v.nullable(SafeUrl),
   tags: v.pipe(v.array(text(80, 1)), v.maxLength(24)),
@@ -36,7 +36,7 @@ export const RadioStation = v.object({
   metadataTrust: v.literal('untrusted-community'),
   codec: v.pipe(v.string(), v.regex(/^(MP3|AAC|AAC\+|AAC-LC|AAC-HE|HE-AAC)$/i)),
   /** Kilobits a second. */
-  bitrate: v.nullable(v.pipe(between(8, 1_024), v.integer())),
+  bitrate: v.nullable(v.pipe(numberBetween(8, 1_024), v.integer())),
 });
 export type RadioStation = Readonly<v.InferOutput<typeof RadioStation>>;
 

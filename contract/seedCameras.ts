@@ -1,5 +1,5 @@
 import { CITY_POIS } from './cityPresets.ts';
-import { radians } from './geo.ts';
+import { METRES_PER_DEGREE, radians } from './geo.ts';
 
 /** A built-in camera near a landmark, shown when the server lists none. */
 export interface SeedCamera {
@@ -16,7 +16,6 @@ export interface SeedCamera {
   readonly elevationM: number;
 }
 
-const METRES_PER_DEGREE = 111_320;
 const SEED_PITCH_DEG = -17;
 
 export const CCTV_SEED_CAMERAS: readonly SeedCamera[] = [

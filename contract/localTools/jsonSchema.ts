@@ -36,9 +36,3 @@ export function oneOf(values: readonly string[]): ParameterSchema {
 export function between(minimum: number, maximum: number, type: 'number' | 'integer' = 'number'): ParameterSchema {
   return { type, minimum, maximum };
 }
-
-export function deepFreeze<T>(value: T): T {
-  if (typeof value !== 'object' || value === null) return value;
-  for (const nested of Object.values(value)) deepFreeze(nested);
-  return Object.freeze(value);
-}

@@ -1,8 +1,9 @@
 /** The 30 tools that act on the page. The server declares them to the model, and the page runs them. */
 
 import { CONTEXT_LAYER_IDS, QUERYABLE_LAYER_IDS, TOGGLEABLE_LAYER_IDS } from '../tools/agentLayers.ts';
+import { deepFreeze } from '../values.ts';
 import { LOCAL_TOOL_DESCRIPTIONS, type LocalToolName } from './descriptions.ts';
-import { BOOLEAN, between, deepFreeze, NUMBER, oneOf, type ParameterSchema, record, text } from './jsonSchema.ts';
+import { BOOLEAN, between, NUMBER, oneOf, type ParameterSchema, record, text } from './jsonSchema.ts';
 import {
   ANNOTATION_LABEL_MAX_CHARS,
   ANNOTATION_POINTS_MAX,

@@ -1,4 +1,5 @@
 /** Arguments and limits that several query tools share, or that a tool's description quotes. */
+import { KNOWN_SATELLITE_GROUP_PATHS } from '../tle.ts';
 import type { SchemaValue, ToolSchema } from './toolSchema.ts';
 
 export const DEFAULT_LIMIT = 25;
@@ -11,7 +12,6 @@ export const ALPR_TOOL_MAX_SPAN_DEG = 3;
 export const TERRAIN_MAX_POINTS = 20;
 export const IMAGERY_TOOL_MAX_KM = 1000;
 export const PANEL_METHODS = ['GET', 'HEAD', 'POST'] as const;
-const SATELLITE_TOOL_GROUPS = ['stations', 'visual', 'gps-ops', 'glo-ops', 'galileo', 'geo', 'starlink'] as const;
 
 export function textSchema(minLength: number, maxLength: number, description?: string) {
   return { type: 'string', minLength, maxLength, ...(description && { description }) } as const;
@@ -85,6 +85,6 @@ export const MMSI_SCHEMA = {
 } as const;
 
 export const SATELLITE_GROUP_SCHEMA = {
-  ...choiceSchema(SATELLITE_TOOL_GROUPS),
+  ...choiceSchema(KNOWN_SATELLITE_GROUP_PATHS),
   description: 'CelesTrak group to search (default "stations").',
 } as const;

@@ -1,3 +1,5 @@
+import { isRecord } from '../values.ts';
+
 /** The small part of JSON Schema in which the agent's tools describe their arguments. */
 
 const SCHEMA_TYPES = ['object', 'array', 'string', 'number', 'integer', 'boolean'] as const;
@@ -145,8 +147,4 @@ export function validateArguments(schema: ToolSchema, value: unknown, path = 'ar
     fail(`must be one of ${schema.enum.map((allowed) => JSON.stringify(allowed)).join(', ')}`);
   }
   return failures;
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,4 +1,5 @@
 import { Cartesian3, Ellipsoid } from '@cesium/engine';
+import { degrees, wrapDeg360 } from '../../contract/geo.ts';
 
 const { x: RX, y: RY, z: RZ } = Ellipsoid.WGS84.oneOverRadiiSquared;
 
@@ -32,5 +33,5 @@ export function courseBetween(from: Cartesian3, to: Cartesian3, minimumM = 25): 
 /** Null when there is no horizontal part to speak of. */
 function courseOf(east: number, north: number): number | null {
   if (Math.hypot(east, north) < 1) return null;
-  return ((((Math.atan2(east, north) * 180) / Math.PI) % 360) + 360) % 360;
+  return wrapDeg360(degrees(Math.atan2(east, north)));
 }

@@ -6,6 +6,7 @@ import {
   type JulianDate,
   PrimitiveCollection,
 } from '@cesium/engine';
+import { isObject } from '../../contract/values.ts';
 import type { GlobeViewer } from './globeViewer.ts';
 
 /** Something that a frame draws or calls, and that it can go without. */
@@ -120,7 +121,7 @@ function isUnplaceable(entity: Entity, time: JulianDate): boolean {
     return drawn.some((name) => {
       const part = (entity as unknown as Record<string, unknown>)[name];
       // Either a property itself, or graphics that hold properties.
-      return isRecord(part) && [part, ...Object.values(part)].some((property) => isBrokenProperty(property, time));
+      return isObject(part) && [part, ...Object.values(part)].some((property) => isBrokenProperty(property, time));
     });
   } catch {
     return true;
@@ -128,12 +129,12 @@ function isUnplaceable(entity: Entity, time: JulianDate): boolean {
 }
 
 function isBrokenProperty(property: unknown, time: JulianDate): boolean {
-  return isRecord(property) && typeof property.getValue === 'function' && holdsNoNumber(property.getValue(time));
+  return isObject(property) && typeof property.getValue === 'function' && holdsNoNumber(property.getValue(time));
 }
 
 function holdsNoNumber(value: unknown, depth = 0): boolean {
   if (typeof value === 'number') return Number.isNaN(value);
-  if (!isRecord(value) || depth > 3) return false;
+  if (!isObject(value) || depth > 3) return false;
   if (isPosition(value)) return !isReal(value);
   return Object.values(value).some((member) => holdsNoNumber(member, depth + 1));
 }
@@ -154,7 +155,7 @@ const INNER_COLLECTIONS = [
 ];
 
 function itemCollections(primitive: unknown): Items[] {
-  if (!isRecord(primitive)) return [];
+  if (!isObject(primitive)) return [];
   const own = typeof primitive.get === 'function' && typeof primitive.length === 'number';
   return [
     ...INNER_COLLECTIONS.flatMap((name) => itemCollections(primitive[name])),
@@ -180,10 +181,6 @@ function isPosition(value: Record<string, unknown>): value is { x: number; y: nu
   return 'x' in value && 'y' in value && 'z' in value;
 }
 
-function isReal({ x, y, z }: { x: number; y: number; z: number }): boolean {
+export function isReal({ x, y, z }: { x: number; y: number; z: number }): boolean {
   return Number.isFinite(x + y + z);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }

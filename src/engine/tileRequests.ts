@@ -5,6 +5,7 @@ import {
   type TerrainProvider,
   type TileProviderError,
 } from '@cesium/engine';
+import { pause } from '../lib/abort.ts';
 
 const TILE_LIMIT_MS = 12_000;
 const ROOT_PAUSE_MS = 3_000;
@@ -69,7 +70,7 @@ function twice<Tile>(provider: object, ask: TileRequest<Tile>): TileRequest<Tile
   return (x, y, level, request) =>
     ask.call(provider, x, y, level, request)?.catch(async (error) => {
       if (!hosts.get(provider)?.proven || request?.state === RequestState.CANCELLED) throw error;
-      await new Promise((resolve) => setTimeout(resolve, SECOND_TRY_MS));
+      await pause(SECOND_TRY_MS);
       const answer = ask.call(provider, x, y, level, request);
       if (answer) return answer;
       // Too many others are on their way. Only for a cancelled request does the engine ask again later.

@@ -1,7 +1,4 @@
-import { type LonLat, radians } from '../../contract/geo.ts';
-
-/** Metres in a degree of latitude, and of longitude at the equator. */
-export const METRES_PER_DEGREE = 111_320;
+import { type LonLat, METRES_PER_DEGREE, radians } from '../../contract/geo.ts';
 
 /**
  * The distance between two places in degrees, good for the few kilometres over which the Earth looks flat. It goes the

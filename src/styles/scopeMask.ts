@@ -3,6 +3,7 @@ import { listenToScene } from '../engine/sceneEvents.ts';
 import { clamp } from '../lib/clamp.ts';
 import { element } from '../lib/element.ts';
 import { Lifetime } from '../lib/lifetime.ts';
+import { smoothstep } from '../lib/smoothstep.ts';
 import { getKeyholeGeometry } from '../overlay/keyhole.ts';
 
 const SCOPE_FEATHER_RATIO_DEFAULT = 0.11;
@@ -19,7 +20,7 @@ const MAX_BACKING_SCALE = 2;
 export function scopeOpacity(heightM: number, override: number | null = null): number {
   const span = SCOPE_TERMINUS_ALTITUDE_M - SCOPE_FULL_OPACITY_ALTITUDE_M;
   const nearness = Number.isFinite(heightM) ? clamp((SCOPE_TERMINUS_ALTITUDE_M - heightM) / span, 0, 1) : 0;
-  const eased = nearness * nearness * (3 - 2 * nearness);
+  const eased = smoothstep(nearness);
   const opacity = override ?? SCOPE_TERMINUS_OPACITY + (1 - SCOPE_TERMINUS_OPACITY) * eased;
   return Number((Math.round(opacity / SCOPE_OPACITY_STEP) * SCOPE_OPACITY_STEP).toFixed(3));
 }

@@ -1,6 +1,7 @@
 import { PostProcessStage } from '@cesium/engine';
 import { governorRequestRender, holdContinuousRender, releaseContinuousRender } from '../app/renderGovernor.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
+import { smoothstep } from '../lib/smoothstep.ts';
 import { styleStageName } from '../overlay/styleLens.ts';
 import { bloomFraction, clampBloomIntensity, DEFAULT_BLOOM_INTENSITY } from './bloomScale.ts';
 import { POST_STYLES, SHARPEN_SHADER } from './postStyles.ts';
@@ -135,7 +136,7 @@ export class VisualEffects {
     this.#options.requestRender('bloom');
     if (!this.#previousBloom) return;
     const share = Math.max(0, (bloomFraction(this.bloomIntensity) - MIN_BLOOM_FRACTION) / (1 - MIN_BLOOM_FRACTION));
-    const eased = share * share * (3 - 2 * share);
+    const eased = smoothstep(share);
     Object.assign(this.#bloom.uniforms, {
       contrast: 255 - 168 * eased,
       brightness: -0.5 + 0.36 * eased,

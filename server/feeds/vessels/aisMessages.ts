@@ -1,3 +1,5 @@
+import { fieldsOf } from '../../../contract/values.ts';
+
 /** Reads AISStream's messages. Hand-written, because some 300 arrive every second. */
 
 export interface VesselPosition {
@@ -105,10 +107,6 @@ function below(value: unknown, limit: number): number | null {
 
 function validPart(part: unknown): Fields {
   return fieldsOf(part).Valid === true ? fieldsOf(part) : {};
-}
-
-function fieldsOf(value: unknown): Fields {
-  return typeof value === 'object' && value !== null ? (value as Fields) : {};
 }
 
 function parseFields(text: string): Fields {

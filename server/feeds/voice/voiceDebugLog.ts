@@ -1,6 +1,6 @@
 import { appendFile, mkdir, rename, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
-import { isRecord } from '../../../contract/tools/toolSchema.ts';
+import { isRecord } from '../../../contract/values.ts';
 import { VOICE_DEBUG_LOG_FILE, VOICE_DEBUG_LOG_PATH } from '../../../contract/voice.ts';
 import { readJsonBody } from '../../http/body.ts';
 import { HttpError } from '../../http/httpError.ts';

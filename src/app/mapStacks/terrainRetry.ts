@@ -1,4 +1,5 @@
 import type { RequestErrorEvent, Resource } from '@cesium/engine';
+import { pause } from '../../lib/abort.ts';
 
 const TERRAIN_RETRY_ATTEMPTS = 3;
 const TERRAIN_RETRY_STATUSES: readonly number[] = [429, 502, 503, 504];
@@ -39,7 +40,7 @@ export interface TerrainRetryOptions {
  */
 export function createTerrainRetry({
   now = Date.now,
-  wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
+  wait = pause,
   random = Math.random,
   attempts = TERRAIN_RETRY_ATTEMPTS,
   onThrottle,

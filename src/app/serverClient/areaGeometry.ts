@@ -1,6 +1,6 @@
-import { type LatLon, type LonLat, radians } from '../../../contract/geo.ts';
+import { type LatLon, type LonLat, METRES_PER_DEGREE, radians } from '../../../contract/geo.ts';
 import { pointInLonLatRing } from '../../../contract/rings.ts';
-import { distanceToSegment, flatDistanceM, METRES_PER_DEGREE } from '../../lib/flatEarth.ts';
+import { distanceToSegment, flatDistanceM } from '../../lib/flatEarth.ts';
 
 export { flatDistanceM, type LonLat };
 

@@ -1,6 +1,5 @@
-import { type LatLon, radians } from '../../../contract/geo.ts';
+import { type LatLon, METRES_PER_DEGREE, radians } from '../../../contract/geo.ts';
 import { joinSignals, raceWithAbort } from '../../lib/abort.ts';
-import { METRES_PER_DEGREE } from '../../lib/flatEarth.ts';
 import { type AreaFeature, toAreaFeatures } from './areaFeatures.ts';
 import {
   type FeatureSourceOutcome,

@@ -1,5 +1,4 @@
-import { type LonLat, radians } from '../../../contract/geo.ts';
-import { METRES_PER_DEGREE } from '../../lib/flatEarth.ts';
+import { type LonLat, METRES_PER_DEGREE, radians } from '../../../contract/geo.ts';
 
 /** One square of the usual web map; `y` counts from the north. */
 export interface Tile {

@@ -1,3 +1,5 @@
+import { setAttributes } from '../../lib/element.ts';
+
 /**
  * The engine's list of data attributions answers only to a pointer. This opens, closes and leaves it by keyboard.
  * False when the page has no such list.
@@ -62,8 +64,4 @@ function pressByKeyboard(element: HTMLElement): void {
   element.addEventListener('blur', () => {
     armed = false;
   });
-}
-
-function setAttributes(element: HTMLElement, attributes: Record<string, string>): void {
-  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
 }

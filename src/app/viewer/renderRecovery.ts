@@ -1,7 +1,7 @@
 import { Cartesian3, Matrix4 } from '@cesium/engine';
 import { leadFrames } from '../../engine/frames.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { listSceneParts, removeUnplaceable, type ScenePart } from '../../engine/sceneParts.ts';
+import { isReal, listSceneParts, removeUnplaceable, type ScenePart } from '../../engine/sceneParts.ts';
 
 const FIRST_PAUSE_MS = 500;
 const MAX_PAUSE_MS = 10_000;
@@ -121,10 +121,6 @@ function findSpoiler(parts: readonly ScenePart[], draws: () => boolean): ScenePa
     else tooFew = middle;
   }
   return parts[enough - 1];
-}
-
-function isReal({ x, y, z }: Cartesian3): boolean {
-  return Number.isFinite(x + y + z);
 }
 
 function contextIsLost({ canvas }: GlobeViewer): boolean {

@@ -1,3 +1,4 @@
+import { deepFreeze } from '../../../contract/values.ts';
 import type { MapStackId } from '../../app/mapStacks/mapStackState.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { createDefaultLayerState, encodeLayerStateParams } from '../layerState/layerStateCodec.ts';
@@ -295,12 +296,4 @@ function whole(value: number): number {
 
 function toFourDecimals(degrees: number): number {
   return Number(degrees.toFixed(4)) + 0;
-}
-
-function deepFreeze<T>(value: T): T {
-  if (value && typeof value === 'object') {
-    Object.values(value).forEach(deepFreeze);
-    Object.freeze(value);
-  }
-  return value;
 }

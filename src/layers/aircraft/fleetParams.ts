@@ -1,10 +1,11 @@
 import type { ChangeOrigin, LayerParams } from '../../data/dataLayer.ts';
 import type { LayerServices } from '../../data/layerServices.ts';
+import { isExplicitLayerStateOrigin } from '../../data/layerState/registry.ts';
 import type { FleetDrawing } from './drawing/fleetDrawing.ts';
 import { type FleetState, trackedAircraft } from './fleet/fleetState.ts';
 import type { Following } from './tracking/following.ts';
 import type { TrackedTrail } from './tracking/trackedTrail.ts';
-import { isExplicit, type Tracking } from './tracking/tracking.ts';
+import type { Tracking } from './tracking/tracking.ts';
 import { normalizeAddress } from './tracking/trackingWish.ts';
 
 /** Sent as the user gets into a cockpit or out of it. */
@@ -72,7 +73,7 @@ export function createFleetParams({
       setParams(params: LayerParams, { origin = 'programmatic' }: { origin?: ChangeOrigin } = {}): true {
         const { models3d, models3dMode, irBoost } = params;
         const namesTracked = Object.hasOwn(params, trackingParam);
-        if (isExplicit(origin) && !namesTracked) tracking.wish.cancel();
+        if (isExplicitLayerStateOrigin(origin) && !namesTracked) tracking.wish.cancel();
         if (typeof models3d === 'boolean') display.models3d = models3d;
         if (models3dMode === 'proximity' || models3dMode === 'all') display.models3dMode = models3dMode;
         if (typeof irBoost === 'boolean' && irBoost !== display.irBoost) {

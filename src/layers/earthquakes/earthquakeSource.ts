@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { numberBetween } from '../../../contract/schemas.ts';
 import { outsideAddress } from '../../app/clientEnvironment.ts';
 import { fetchJson } from '../../app/sources/fetchJson.ts';
 
@@ -22,18 +23,16 @@ export interface EarthquakeSource {
   getSnapshot(options?: { signal?: AbortSignal | null }): Promise<EarthquakeEvent[]>;
 }
 
-const between = (min: number, max: number) => v.pipe(v.number(), v.minValue(min), v.maxValue(max));
-
 const Feed = v.object({ features: v.array(v.unknown()) });
 
 const Feature = v.object({
   id: v.nullish(v.union([v.string(), v.number()]), ''),
   geometry: v.object({
     type: v.nullish(v.literal('Point')),
-    coordinates: v.tuple([between(-180, 180), between(-90, 90), v.nullish(v.number(), null)]),
+    coordinates: v.tuple([numberBetween(-180, 180), numberBetween(-90, 90), v.nullish(v.number(), null)]),
   }),
   properties: v.object({
-    mag: between(MIN_MAGNITUDE, 10),
+    mag: numberBetween(MIN_MAGNITUDE, 10),
     place: v.fallback(v.nullish(v.string(), null), null),
     time: v.fallback(v.nullish(v.number(), null), null),
   }),

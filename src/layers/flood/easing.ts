@@ -1,4 +1,5 @@
 import { clamp } from '../../lib/clamp.ts';
+import { smoothstep } from '../../lib/smoothstep.ts';
 
 export const clamp01 = (value: number): number => clamp(value || 0, 0, 1);
 
@@ -8,5 +9,5 @@ export const mix = (from: number, to: number, share: number): number => from + (
 export function smoothstepBetween(edge0: number, edge1: number, x: number): number {
   if (edge1 <= edge0) return x >= edge1 ? 1 : 0;
   const t = clamp01((x - edge0) / (edge1 - edge0));
-  return t * t * (3 - 2 * t);
+  return smoothstep(t);
 }

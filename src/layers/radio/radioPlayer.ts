@@ -1,5 +1,6 @@
 import type { RadioStation } from '../../../contract/radio.ts';
 import { clamp } from '../../lib/clamp.ts';
+import { smoothstep } from '../../lib/smoothstep.ts';
 
 const RADIO_DEFAULT_VOLUME = 0.8;
 const FADE_STEP_MS = 16;
@@ -105,7 +106,7 @@ export function createRadioPlayer({
     const startsAt = Date.now() + delayMs;
     function step(): void {
       const t = durationMs > 0 ? clamp((Date.now() - startsAt) / durationMs, 0, 1) : 1;
-      if (audio) audio.volume = state.volume * t * t * (3 - 2 * t);
+      if (audio) audio.volume = state.volume * smoothstep(t);
       if (t < 1) fade = setTimeout(step, FADE_STEP_MS);
       else change({ voiceRestoring: false });
     }

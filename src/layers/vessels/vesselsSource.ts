@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { MPS_PER_KNOT } from '../../../contract/units.ts';
+import { fieldsOf } from '../../../contract/values.ts';
 import { fetchAndRead, fetchJson } from '../../app/sources/fetchJson.ts';
 import { feedSourceLabel, LiveSourceError, liveSourceHttpError } from '../../app/sources/liveSource.ts';
 import { epochMsOrNull, finiteNumberOrNull, isValidLatLon } from '../../app/sources/readers.ts';
@@ -188,10 +189,6 @@ async function httpError(response: Response): Promise<Error> {
 
 async function readFields(response: Response): Promise<Fields> {
   return fieldsOf(await response.json().catch(() => null));
-}
-
-function fieldsOf(value: unknown): Fields {
-  return typeof value === 'object' && value !== null ? (value as Fields) : {};
 }
 
 function textOf(value: unknown): string {

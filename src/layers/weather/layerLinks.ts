@@ -1,6 +1,7 @@
 import type { ImageryHost } from '../../app/mapStacks/imageryHost.ts';
 import type { LayerShellServices } from '../../data/layerHooks.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { reducedMotionQuery } from '../../lib/reducedMotion.ts';
 
 const FLIGHT_SECONDS = 1.4;
 
@@ -23,9 +24,4 @@ export class LayerLinks {
   fly(flight: (duration: number) => void): void {
     this.shell?.runNavigation(() => flight(reducedMotionQuery()?.matches ? 0 : FLIGHT_SECONDS));
   }
-}
-
-/** Undefined outside a page. */
-export function reducedMotionQuery(): MediaQueryList | undefined {
-  return globalThis.matchMedia?.('(prefers-reduced-motion: reduce)');
 }

@@ -1,6 +1,5 @@
 import { Cartesian3, Cartographic, type Scene } from '@cesium/engine';
-import { type LonLat, radians } from '../../../contract/geo.ts';
-import { METRES_PER_DEGREE } from '../../lib/flatEarth.ts';
+import { type LonLat, METRES_PER_DEGREE, radians } from '../../../contract/geo.ts';
 
 /** The outline of a building stands so far outside its walls. */
 const MARGIN_M = 3;

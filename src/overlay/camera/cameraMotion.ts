@@ -133,14 +133,6 @@ export function adjustOrbitRange(factor: number): boolean {
   return active?.motion.adjustRange?.(factor) ?? false;
 }
 
-export function prefersReducedMotion(): boolean {
-  try {
-    return window.matchMedia('(prefers-reduced-motion: reduce)').matches;
-  } catch {
-    return false;
-  }
-}
-
 function cameraMotionTick({ scene }: GlobeViewer): void {
   if (!active) return;
   const { motion, lastMs } = active;

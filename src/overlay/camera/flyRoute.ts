@@ -1,12 +1,7 @@
 import { Cartesian3, Matrix4 } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import {
-  getCameraStage,
-  type MotionRunner,
-  type MotionSpeed,
-  prefersReducedMotion,
-  startCameraMotion,
-} from './cameraMotion.ts';
+import { prefersReducedMotion } from '../../lib/reducedMotion.ts';
+import { getCameraStage, type MotionRunner, type MotionSpeed, startCameraMotion } from './cameraMotion.ts';
 import { keepAboveGround } from './keepAboveGround.ts';
 import { ROUTE_SPEEDS_MPS } from './routeCinema.ts';
 import { advanceRouteFlight, createRouteFlight, type RouteFlight, routeProgress } from './routeFlight.ts';

@@ -1,5 +1,6 @@
 import { Cartesian3 } from '@cesium/engine';
 import { clamp } from '../../lib/clamp.ts';
+import { smoothstep } from '../../lib/smoothstep.ts';
 import type { MotionSpeed } from './cameraMotion.ts';
 
 export const ROUTE_SPEEDS_MPS: Readonly<Record<MotionSpeed, number>> = { slow: 20, normal: 40, fast: 90 };
@@ -42,10 +43,10 @@ export function routeSpeedProfile(
     result.speed = 1;
   } else if (time <= ramp) {
     result.distance = (ramp * easedDistance(time / ramp)) / cruise;
-    result.speed = easedSpeed(time / ramp);
+    result.speed = smoothstep(time / ramp);
   } else if (time >= cruise) {
     result.distance = (cruise - ramp * easedDistance((1 - time) / ramp)) / cruise;
-    result.speed = easedSpeed((1 - time) / ramp);
+    result.speed = smoothstep((1 - time) / ramp);
   } else {
     result.distance = (ramp / 2 + time - ramp) / cruise;
     result.speed = 1;
@@ -53,11 +54,7 @@ export function routeSpeedProfile(
   return result;
 }
 
-function easedSpeed(share: number): number {
-  return share * share * (3 - 2 * share);
-}
-
-/** The speed above, summed up from the start. */
+/** The distance covered at a speed that rises as `smoothstep` does. */
 function easedDistance(share: number): number {
   return share ** 3 - share ** 4 / 2;
 }

@@ -1,3 +1,5 @@
+import { fnv1a, fnvStep } from '../../lib/fnv1a.ts';
+
 /** What a crowd of label candidates is ranked by before the best are taken. The caller sets it. */
 export interface CohortRank {
   /** Higher goes first. */
@@ -18,15 +20,7 @@ export function arbiterHeapCapacity(quota: number): number {
 
 /** FNV-1a of the two ids with a NUL between them. */
 export function overlayCohortHash(layerId: string, id: string): number {
-  return hashText(id, Math.imul(hashText(layerId, 2166136261), 16777619)) >>> 0;
-}
-
-function hashText(text: string, start: number): number {
-  let hash = start;
-  for (let index = 0; index < text.length; index += 1) {
-    hash = Math.imul(hash ^ text.charCodeAt(index), 16777619);
-  }
-  return hash;
+  return fnv1a(id, fnvStep(fnv1a(layerId), 0));
 }
 
 /** Negative when `a` goes first. */

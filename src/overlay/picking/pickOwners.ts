@@ -1,3 +1,5 @@
+import { isObject } from '../../../contract/values.ts';
+
 /**
  * Which layer a thing on the globe belongs to. Each layer recognises the ids of its own things, so that a click on one
  * layer's thing is no click on empty ground for all others.
@@ -31,8 +33,8 @@ export function isOwnedByOtherLayer(layerId: string, pickedId: string | null | u
 
 /** The id by which a layer knows what the engine picked: of the thing itself, else of the primitive that draws it. */
 export function resolvePickId(picked: unknown): string | null {
-  if (!isRecord(picked)) return null;
-  return idOf(picked.id) ?? (isRecord(picked.primitive) ? idOf(picked.primitive.id) : null);
+  if (!isObject(picked)) return null;
+  return idOf(picked.id) ?? (isObject(picked.primitive) ? idOf(picked.primitive.id) : null);
 }
 
 function claims(owns: PickPredicate, pickedId: string): boolean {
@@ -44,15 +46,11 @@ function claims(owns: PickPredicate, pickedId: string): boolean {
 }
 
 function idOf(id: unknown): string | null {
-  return isRecord(id) ? (textOf(id.mmsi) ?? textOf(id.id)) : textOf(id);
+  return isObject(id) ? (textOf(id.mmsi) ?? textOf(id.id)) : textOf(id);
 }
 
 function textOf(value: unknown): string | null {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : null;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
 
 /** The same operations as one service, for layers that are handed what they need. */

@@ -1,3 +1,5 @@
+import { trimmedText } from '../../app/sources/readers.ts';
+
 /**
  * Some tools take the pointer for a while, to draw on the map or to drag a box. One at a time holds it, and meanwhile
  * every layer leaves clicks alone.
@@ -14,7 +16,7 @@ let lastId = 0;
 
 /** Null while anybody holds the pointer, the same owner included. */
 export function claimPointer(owner: string): PointerLease | null {
-  const name = nameOf(owner);
+  const name = trimmedText(owner);
   if (!name || current) return null;
   lastId += 1;
   current = Object.freeze({ owner: name, id: lastId });
@@ -37,7 +39,7 @@ export function pointerOwner(): string | null {
 }
 
 function isPointerOwnedBy(owner: string): boolean {
-  return current !== null && current.owner === nameOf(owner);
+  return current !== null && current.owner === trimmedText(owner);
 }
 
 function isLeaseCurrent(lease: PointerLease | null | undefined): boolean {
@@ -49,11 +51,6 @@ export function resetPointerOwnership(): string | null {
   const owner = pointerOwner();
   current = null;
   return owner;
-}
-
-/** The owner may come from a tool's settings, so it need not be text. */
-function nameOf(owner: unknown): string {
-  return typeof owner === 'string' ? owner.trim() : '';
 }
 
 /** The same operations as one service, for layers and tools that are handed what they need. */

@@ -1,3 +1,4 @@
+import { prefersReducedMotion } from '../../lib/reducedMotion.ts';
 import { createSonarSweepField } from './sonarField.ts';
 import { isCyberSonarEnabled } from './sonarSettings.ts';
 
@@ -19,7 +20,7 @@ function isSonarThemeActive(): boolean {
 
 /** The drawn sector turns. */
 export function isSonarSweepVisible(): boolean {
-  return isSonarThemeActive() && isCyberSonarEnabled() && !matchMedia('(prefers-reduced-motion: reduce)').matches;
+  return isSonarThemeActive() && isCyberSonarEnabled() && !prefersReducedMotion();
 }
 
 /** Contacts are tinted, whether the sector turns or not. */

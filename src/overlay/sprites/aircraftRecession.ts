@@ -1,5 +1,6 @@
 import { type Billboard, Color, type Model } from '@cesium/engine';
 import { clamp } from '../../lib/clamp.ts';
+import { smoothstep } from '../../lib/smoothstep.ts';
 
 /**
  * Shrinks and fades aircraft towards the horizon, which would otherwise fill up with icons. From far out in space all of
@@ -155,7 +156,7 @@ function lookFrom(heightM: number, params: RecessionParams): void {
   view.heightM = heightM;
   view.params = params;
   view.limbDistanceM = heightM < globeViewBlendEndM ? cameraLimbDistanceM(heightM, earthRadiusM) : Number.NaN;
-  view.strength = 1 - smoothStep((heightM - globeViewBlendStartM) / (globeViewBlendEndM - globeViewBlendStartM));
+  view.strength = 1 - easeClamped((heightM - globeViewBlendStartM) / (globeViewBlendEndM - globeViewBlendStartM));
 }
 
 function measure(
@@ -168,16 +169,15 @@ function measure(
   const ratio = distanceM >= 0 ? distanceM / view.limbDistanceM : Number.NaN;
   const { startLimbRatio } = params;
   const receded =
-    ratio > startLimbRatio ? view.strength * smoothStep((ratio - startLimbRatio) / (1 - startLimbRatio)) : 0;
+    ratio > startLimbRatio ? view.strength * easeClamped((ratio - startLimbRatio) / (1 - startLimbRatio)) : 0;
   factors.scale = 1 + (params.scaleFloor - 1) * receded;
   factors.alpha = 1 + (params.alphaFloor - 1) * receded;
   factors.limbRatio = ratio;
   return factors;
 }
 
-function smoothStep(value: number): number {
-  const share = clamp(value, 0, 1);
-  return share * share * (3 - 2 * share);
+function easeClamped(value: number): number {
+  return smoothstep(clamp(value, 0, 1));
 }
 
 const RANGES: readonly [keyof RecessionParams, low: number, high: number][] = [

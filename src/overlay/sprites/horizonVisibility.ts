@@ -1,5 +1,6 @@
 import { Cartesian3, Ellipsoid } from '@cesium/engine';
 import { clamp } from '../../lib/clamp.ts';
+import { smoothstep } from '../../lib/smoothstep.ts';
 
 const eye = new Cartesian3();
 const sight = new Cartesian3();
@@ -15,5 +16,5 @@ export function horizonVisibilityFactor(cameraPosition: Cartesian3, point: Carte
   const beyondLimb = Math.acos(clamp(cosine, -1, 1)) - Math.asin(Math.min(1, 1 / distance));
   if (!(bandRad > 0)) return beyondLimb > 0 ? 1 : 0;
   const share = clamp(beyondLimb / (2 * bandRad) + 0.5, 0, 1);
-  return share * share * (3 - 2 * share);
+  return smoothstep(share);
 }

@@ -1,4 +1,5 @@
 import { clamp } from '../../lib/clamp.ts';
+import { smoothstep } from '../../lib/smoothstep.ts';
 import { OVERLAY_CARD_STYLE as STYLE } from '../labels/cardStyles.ts';
 import type { LabelRect } from '../labels/labelGrid.ts';
 import { isSelected } from './cardLayout.ts';
@@ -179,7 +180,7 @@ export function leaderAnimation(
   const progress = clamp((now - leaderAnimationStartedAt) / leaderAnimationMs, 0, 1);
   const reveal = clamp((progress - leaderDrawRatio) / Math.max(0.1, 1 - leaderDrawRatio), 0, 1);
   drawingIn.leader = 1 - (1 - Math.min(1, progress / leaderDrawRatio)) ** 3;
-  drawingIn.content = reveal * reveal * (3 - 2 * reveal);
+  drawingIn.content = smoothstep(reveal);
   return drawingIn;
 }
 

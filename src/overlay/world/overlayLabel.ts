@@ -1,4 +1,5 @@
 import { clamp } from '../../lib/clamp.ts';
+import { smoothstep } from '../../lib/smoothstep.ts';
 import { type KeyholeGeometry, keyholeLabelAlphaFromGeometry } from '../keyhole.ts';
 import { type CohortRank, overlayCohortHash } from '../labels/candidateHeap.ts';
 import type { LabelArbiter } from '../labels/labelArbiter.ts';
@@ -312,5 +313,5 @@ export function altitudeScaleAt(scale: AltitudeScale, cameraHeightM: number): nu
     return midValue + ((cameraHeightM - midEnd) / Math.max(1, end - midEnd)) * (endValue - midValue);
   }
   const way = clamp((cameraHeightM - fullEnd) / Math.max(1, midEnd - fullEnd), 0, 1);
-  return 1 + (midValue - 1) * (smoothToMid ? way * way * (3 - 2 * way) : way);
+  return 1 + (midValue - 1) * (smoothToMid ? smoothstep(way) : way);
 }

@@ -1,5 +1,5 @@
 import { Cartesian3, Matrix4, Rectangle } from '@cesium/engine';
-import { radians, wrapLongitude } from '../../../contract/geo.ts';
+import { radians, wrapDeg360, wrapLongitude } from '../../../contract/geo.ts';
 import type { PlaceBox } from '../../../contract/places.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import {
@@ -33,7 +33,7 @@ export function viewportMetrics(box: PlaceBox | null | undefined) {
   const { southwest, northeast } = box;
   const [latSpanDeg, eastward] = [northeast.lat - southwest.lat, northeast.lng - southwest.lng];
   if (!Number.isFinite(latSpanDeg + eastward)) return null;
-  const lonSpanDeg = eastward >= 360 ? 360 : ((eastward % 360) + 360) % 360;
+  const lonSpanDeg = eastward >= 360 ? 360 : wrapDeg360(eastward);
   const centerLat = (southwest.lat + northeast.lat) / 2;
   const centerLng = wrapLongitude(southwest.lng + lonSpanDeg / 2);
   const latSpanKm = Math.abs(latSpanDeg) * KM_PER_DEGREE;

@@ -1,9 +1,9 @@
 import type { BuildingBounds } from '../../../contract/cityPresets.ts';
-import { type LatLon, radians } from '../../../contract/geo.ts';
+import { type LatLon, METRES_PER_DEGREE, radians } from '../../../contract/geo.ts';
 import type { AreaFeature } from '../../app/serverClient/areaFeatures.ts';
 import { pointInRing, ringCentroid } from '../../app/serverClient/areaGeometry.ts';
 import { clamp } from '../../lib/clamp.ts';
-import { flatDistanceM, METRES_PER_DEGREE } from '../../lib/flatEarth.ts';
+import { flatDistanceM } from '../../lib/flatEarth.ts';
 import { boxOfRings } from '../boundaries/adminGeometry.ts';
 import { bestOf, countSharedTokens, nameTokens } from '../names.ts';
 import { lineOf } from '../resolver/footprints.ts';

@@ -1,6 +1,7 @@
 /** Chooses among the polygons that the map has around a point. */
 
 import type { LatLon, LonLat } from '../../../contract/geo.ts';
+import { METRES_PER_DEGREE } from '../../../contract/geo.ts';
 import type { LowHighBox } from '../../../contract/places.ts';
 import type { LonLatRing } from '../../../contract/rings.ts';
 import type { AreaFeature } from '../../app/serverClient/areaFeatures.ts';
@@ -12,7 +13,7 @@ import {
   ringCentroid,
 } from '../../app/serverClient/areaGeometry.ts';
 import { clamp } from '../../lib/clamp.ts';
-import { flatDistanceM, METRES_PER_DEGREE } from '../../lib/flatEarth.ts';
+import { flatDistanceM } from '../../lib/flatEarth.ts';
 import { bestOf, countSharedTokens, nameTokens } from '../names.ts';
 import type { ResolverScope } from './scopes.ts';
 

@@ -4,6 +4,7 @@ import { Cartesian2, Cartesian3, Cartographic, Ellipsoid } from '@cesium/engine'
 import { degrees, type LatLon } from '../../../contract/geo.ts';
 import type { LatitudeLongitude } from '../../../contract/places.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
 
 /** Fractions of the canvas: the centre first, then the upper two. */
@@ -95,13 +96,4 @@ function pickPosition(viewer: GlobeViewer, fx: number, fy: number): Cartesian3 |
 function screenPoint({ canvas }: GlobeViewer, fx: number, fy: number): Cartesian2 | null {
   const [width, height] = [canvas.clientWidth || canvas.width, canvas.clientHeight || canvas.height];
   return width && height ? new Cartesian2(clamp(fx, 0, 1) * width, clamp(fy, 0, 1) * height) : null;
-}
-
-/** The engine's picks throw while the scene is being rebuilt. */
-function attempt<T>(pick: () => T): T | undefined {
-  try {
-    return pick();
-  } catch {
-    return undefined;
-  }
 }

@@ -3,7 +3,7 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { WindowProjector } from '../../engine/windowProjector.ts';
 import { clamp } from '../../lib/clamp.ts';
-import { element } from '../../lib/element.ts';
+import { element, svg } from '../../lib/element.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { ANNOTATION_COLORS } from '../../overlay/annotations/annotationStyle.ts';
 import { onGroundArrival } from '../../overlay/annotations/groundArrival.ts';
@@ -11,7 +11,7 @@ import { Horizon } from '../../overlay/world/horizon.ts';
 import { sampleGroundHeight } from '../../places/view/screenPicks.ts';
 import { isGroundHeight } from './markGeometry.ts';
 import { trackedExclusionBox } from './trackedExclusion.ts';
-import { type Box, type GroundPoint, type MarkView, SKETCH_FILTER_ID, svg, WhiteboardMark } from './whiteboardMark.ts';
+import { type Box, type GroundPoint, type MarkView, SKETCH_FILTER_ID, WhiteboardMark } from './whiteboardMark.ts';
 
 const LEAVE_MS = 360;
 const DRAW_ON_MS = 1_000;

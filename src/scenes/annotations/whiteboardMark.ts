@@ -1,4 +1,5 @@
 import { Cartesian2, Cartesian3 } from '@cesium/engine';
+import { svg } from '../../lib/element.ts';
 import { ANNOTATION_COLORS } from '../../overlay/annotations/annotationStyle.ts';
 import { type AnnotationRecord, type MarkPoint, OUTLINE_UNAVAILABLE } from './annotation.ts';
 
@@ -29,17 +30,6 @@ export interface GroundPoint {
 const OUTER_RADIUS = 34;
 const INNER_RADIUS = 18;
 export const SKETCH_FILTER_ID = 'zlm-sketch';
-
-export function svg<Tag extends keyof SVGElementTagNameMap>(
-  tag: Tag,
-  attributes: Record<string, string | number> = {},
-  ...children: (Node | string)[]
-): SVGElementTagNameMap[Tag] {
-  const node = document.createElementNS('http://www.w3.org/2000/svg', tag);
-  for (const [name, value] of Object.entries(attributes)) node.setAttribute(name, String(value));
-  node.append(...children);
-  return node;
-}
 
 /**
  * The SVG of one mark. Its parts are placed relative to its anchor, so that a moving camera costs one attribute a

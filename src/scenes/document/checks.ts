@@ -1,4 +1,5 @@
-import { isRecord, SCENE_PROJECT_LIMITS } from './sceneProject.ts';
+import { isRecord } from '../../../contract/values.ts';
+import { SCENE_PROJECT_LIMITS } from './sceneProject.ts';
 
 /** The first thing found wrong in a project, a bundle or a pack, and where. */
 export class SceneDocumentError extends Error {

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../contract/values.ts';
 import type { LayerParams } from '../../data/dataLayer.ts';
 
 export const SCENE_PROJECT_VERSION = 6;
@@ -162,10 +163,6 @@ export function makeSceneItemId(prefix: 'scene' | 'shot'): string {
 /** A deep copy that holds only what a file could. */
 export function cloneJson<T>(value: T): T {
   return JSON.parse(JSON.stringify(value));
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function toShotLayerState(value: unknown): ShotLayerState {

@@ -1,5 +1,6 @@
 /** Data packs, and the interactions that are bound to their features. */
 
+import { isRecord } from '../../../contract/values.ts';
 import {
   checkEach,
   checkOptional,
@@ -15,7 +16,7 @@ import {
   HEIGHT_RANGE_M,
   throwDocumentError,
 } from './checks.ts';
-import { DATA_PACK_LIMITS, isRecord, SCENE_PROJECT_LIMITS, type SceneDocument } from './sceneProject.ts';
+import { DATA_PACK_LIMITS, SCENE_PROJECT_LIMITS, type SceneDocument } from './sceneProject.ts';
 
 const MAX_INTERACTIONS = 64;
 const PLACEMENT_FIELDS = new Map<unknown, string[]>([

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../contract/values.ts';
 import {
   type Check,
   checkEach,
@@ -19,7 +20,7 @@ import {
   parseJson,
   throwDocumentError,
 } from './checks.ts';
-import { isRecord, MIN_FLIGHT_SEC, SCENE_PROJECT_LIMITS, type SceneDocument } from './sceneProject.ts';
+import { MIN_FLIGHT_SEC, SCENE_PROJECT_LIMITS, type SceneDocument } from './sceneProject.ts';
 import { validateInteractions, validateScenePacks } from './validatePacks.ts';
 
 const VERSIONS: readonly unknown[] = [1, 2, 3, 4, 5, 6];

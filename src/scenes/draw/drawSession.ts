@@ -1,4 +1,4 @@
-import { type LonLat, radians } from '../../../contract/geo.ts';
+import { type LonLat, METRES_PER_DEGREE, radians } from '../../../contract/geo.ts';
 import { isValidPoint } from '../../../contract/places.ts';
 import type { AnnotationSpec, MarkPoint } from '../annotations/annotation.ts';
 import {
@@ -13,7 +13,6 @@ export const DRAW_SHAPES = Object.freeze(['area', 'line', 'pin'] as const);
 export const DRAW_MAX_VERTICES = 512;
 const DRAW_MIN_SEPARATION_M = 0.5;
 const MIN_VERTICES = { area: 3, line: 2, pin: 1 } as const;
-const METRES_PER_DEGREE = 111_320;
 
 export type DrawShape = (typeof DRAW_SHAPES)[number];
 

@@ -1,5 +1,6 @@
 /** A bundle is one JSON file: a project, and a verified copy of every pack file that it declares. */
 
+import { isRecord } from '../../../contract/values.ts';
 import { raceWithAbort } from '../../lib/abort.ts';
 import { bytesToBase64 } from '../../lib/base64.ts';
 import {
@@ -14,7 +15,6 @@ import {
 import {
   DATA_PACK_LIMITS,
   type DataPackDescriptor,
-  isRecord,
   SCENE_PROJECT_LIMITS,
   type SceneDocument,
 } from '../document/sceneProject.ts';

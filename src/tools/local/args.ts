@@ -1,11 +1,5 @@
 /** Readers for arguments that nobody has checked. */
 
-import type { ToolArgs } from './toolCall.ts';
-
-export function isRecord(value: unknown): value is ToolArgs {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 export function textOf(value: unknown): string {
   return String(value ?? '').trim();
 }
@@ -43,13 +37,4 @@ export function pointOf(latitude: unknown, longitude: unknown): { lat: number; l
 
 export function rounded(value: number, decimals: number): number {
   return Number(value.toFixed(decimals));
-}
-
-/** What `read` returns, or nothing when it throws. For questions to layers and the engine whose failure means "none". */
-export function attempt<T>(read: () => T): T | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
 }

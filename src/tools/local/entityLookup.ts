@@ -3,9 +3,10 @@
 import type { LatLon } from '../../../contract/geo.ts';
 import { FEET_PER_METRE } from '../../../contract/units.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
+import { attempt } from '../../lib/attempt.ts';
 import { getContextStore, type StoredContextRecord } from '../../overlay/selection/entityContext.ts';
 import { entityKindLabel, pickSummaryProperties, summarizeEntity } from '../../places/view/entitySummary.ts';
-import { attempt, numberOf, pointOf, textOf } from './args.ts';
+import { numberOf, pointOf, textOf } from './args.ts';
 import { AIRCRAFT_LAYERS, entityDisplayLabel, findInLayer, type LayerRecord, layerOf } from './contacts.ts';
 import type { ToolArgs } from './toolCall.ts';
 

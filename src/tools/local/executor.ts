@@ -1,10 +1,10 @@
 import { LOCAL_TOOL_NAMES, type LocalToolName } from '../../../contract/localTools/schemas.ts';
+import { attempt } from '../../lib/attempt.ts';
 import { initCameraVerbs } from '../../overlay/camera/cameraMotion.ts';
 import { pickScreenCenter } from '../../places/view/screenPicks.ts';
 import { installViewTargetPrewarm } from '../../places/view/viewTarget.ts';
 import { applySpeechBuilder } from '../speech/speechBuilders.ts';
 import { createAnalyst } from './analyst.ts';
-import { attempt } from './args.ts';
 import type { DeixisContext } from './deixis/deixisContext.ts';
 import { resolveDeixis } from './deixis/resolveDeixis.ts';
 import { TOOL_HANDLERS } from './handlers/index.ts';

@@ -1,5 +1,6 @@
+import { isRecord } from '../../../contract/values.ts';
 import { buildResultCard } from '../speech/speechBuilders.ts';
-import { isRecord, numberOf, textOf } from './args.ts';
+import { numberOf, textOf } from './args.ts';
 
 const MAX_REFERENTS = 5;
 

@@ -1,4 +1,5 @@
 import { providerKeyRequirement } from '../../../contract/keySetupCore.ts';
+import { trimmedText } from '../../app/sources/readers.ts';
 import type { LayerStats } from '../../data/dataLayer.ts';
 import { formatAge } from '../../data/feedProvenance.ts';
 import {
@@ -13,9 +14,9 @@ import { dataPanelDisplayName } from './layerGroups.ts';
 
 /** The line under a layer's name: what it is, where it comes from and how old it is. */
 export function describeLayer({ source: provider, lifecycleState, lifecycleUncertain, stats }: LayerRow): string {
-  const source = text(stats.source) || provider;
-  const status = text(stats.statusMessage);
-  const loading = text(stats.loadingLabel);
+  const source = trimmedText(stats.source) || provider;
+  const status = trimmedText(stats.statusMessage);
+  const loading = trimmedText(stats.loadingLabel);
   const state = normalizeFeedState(stats);
   const label = FEED_STATE_LABELS[state];
   const age = describeAge(stats.lastUpdate);
@@ -28,7 +29,7 @@ export function describeLayer({ source: provider, lifecycleState, lifecycleUncer
   if (error) return join(label, source, error, retryInSec > 0 && `retry ${retryInSec}s`);
   if (QUIET_FEED_STATUSES.includes(feedStatus(stats)) && status) return join(source, status);
   if (stats.loading) return join(source, loading || 'loading...');
-  if (state === 'fallback') return join(label, source, loading || text(stats.coverage) || age);
+  if (state === 'fallback') return join(label, source, loading || trimmedText(stats.coverage) || age);
   if (state === 'partial') return join(label, source, describeAccepted(stats), age);
   if (state === 'stale') return join(label, source, age, retryInSec > 0 && `retrying in ${retryInSec}s`);
   return join(source, loading || age);
@@ -73,7 +74,7 @@ function layerKeyHint({ requiresKeyId, stats }: Pick<LayerRow, 'requiresKeyId' |
 }
 
 export function formatLayerCount({ countLabel, count }: LayerStats): string {
-  return text(countLabel) || (count ? formatCount(count) : '—');
+  return trimmedText(countLabel) || (count ? formatCount(count) : '—');
 }
 
 export function formatCount(count: number): string {
@@ -93,8 +94,4 @@ function describeAccepted({ acceptedRowCount: accepted, rawRowCount: received }:
 
 function isMoving(lifecycleState: LayerRow['lifecycleState']): boolean {
   return lifecycleState === 'enabling' || lifecycleState === 'disabling';
-}
-
-function text(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

@@ -1,4 +1,5 @@
 import { element } from '../../lib/element.ts';
+import { prefersReducedMotion } from '../../lib/reducedMotion.ts';
 import './splitFlap.css';
 
 const CELL_FLIP_MS = 190;
@@ -168,8 +169,4 @@ function clearCells(host: HTMLElement, cells: HTMLElement): void {
 function stopFlap(host: HTMLElement): void {
   clearTimeout(flaps.get(host)?.timer);
   flaps.delete(host);
-}
-
-function prefersReducedMotion(): boolean {
-  return matchMedia('(prefers-reduced-motion: reduce)').matches;
 }

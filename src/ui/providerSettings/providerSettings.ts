@@ -4,6 +4,7 @@ import { keepKeylessMapOutOfHash } from '../../app/keys/keylessMap.ts';
 import { afterTransition } from '../../lib/afterTransition.ts';
 import { createFocusTrap } from '../../lib/focusTrap.ts';
 import { isTopmost } from '../../lib/isTopmost.ts';
+import { isCyberTheme } from '../../overlay/sonar/sonarActivity.ts';
 import { createCloudVoiceAuth } from './cloudVoiceAuth.ts';
 import { buildProviderKeyRow } from './providerKeyRow.ts';
 
@@ -188,6 +189,6 @@ function collectKeyFieldValues(rows: HTMLElement): Record<string, string> {
 /** In the cyber theme the chip belongs to the bar at the top, otherwise it stands before its panel. */
 function placeProviderSettingsChip(chip: HTMLElement, panel: HTMLElement): void {
   const bar = document.getElementById('top-center-actions');
-  if (document.documentElement.dataset.uiTheme === 'cyber' && bar) bar.append(chip);
+  if (isCyberTheme() && bar) bar.append(chip);
   else panel.before(chip);
 }

@@ -1,6 +1,7 @@
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { RadioLayer, RadioUIState } from '../../layers/radio/radioLayer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
+import { prefersReducedMotion } from '../../lib/reducedMotion.ts';
 import { isInTransition } from './radioText.ts';
 import { part, RADIO_SURFACES, renderRadioState, set } from './radioView.ts';
 import { createTunerDial } from './tunerDial.ts';
@@ -43,7 +44,7 @@ export function createRadioControls({
   }
 
   function reveal(id: string, block: ScrollLogicalPosition): void {
-    const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth';
+    const behavior = prefersReducedMotion() ? 'instant' : 'smooth';
     lifetime.frame(() => part(id)?.scrollIntoView({ block, behavior }));
   }
 

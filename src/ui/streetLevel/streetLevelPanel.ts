@@ -1,5 +1,6 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { ChangeOrigin, LayerParams } from '../../data/dataLayer.ts';
+import { isExplicitLayerStateOrigin } from '../../data/layerState/registry.ts';
 import type { StreetLevelLayer } from '../../layers/imagery/street/streetLevelLayer.ts';
 import type { StreetLevelUIState } from '../../layers/imagery/street/uiState.ts';
 import { element } from '../../lib/element.ts';
@@ -171,7 +172,7 @@ export function createStreetLevelPanel({ root, layer, actions }: StreetLevelPane
   return {
     /** Somebody has asked for the layer to be switched on. */
     onEnableRequested(origin: ChangeOrigin): void {
-      isAskedFor = origin === 'user' || origin === 'voice' || origin === 'tool';
+      isAskedFor = isExplicitLayerStateOrigin(origin);
     },
     isViewerExpanded: () => dialog !== null,
     setViewerExpanded,

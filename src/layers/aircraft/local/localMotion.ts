@@ -1,5 +1,5 @@
 import { Cartesian3 } from '@cesium/engine';
-import { haversineKm, type LatLon } from '../../../../contract/geo.ts';
+import { haversineKm, type LatLon, wrapDeg360 } from '../../../../contract/geo.ts';
 import type { SdrAircraftRecord } from '../../../../contract/localReceivers.ts';
 import { MPS_PER_KNOT } from '../../../../contract/units.ts';
 import { courseBetween } from '../../../engine/localAxes.ts';
@@ -15,7 +15,6 @@ import {
   speedBlendFactor,
   turnRateFromHistory,
   wrapDeg180,
-  wrapDeg360,
 } from '../motion/kinematics.ts';
 
 const MAX_FIXES = 600;

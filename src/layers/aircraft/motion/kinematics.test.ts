@@ -1,5 +1,6 @@
 import { Cartesian3 } from '@cesium/engine';
 import { expect, test } from 'vitest';
+import { wrapDeg360 } from '../../../../contract/geo.ts';
 import { courseBetween } from '../../../engine/localAxes.ts';
 import {
   constantTurnArc,
@@ -9,7 +10,6 @@ import {
   interpolateCourseDeg,
   slewCourseDeg,
   wrapDeg180,
-  wrapDeg360,
 } from './kinematics.ts';
 
 test('courses go the shorter way round', () => {

@@ -1,6 +1,5 @@
-import { type LatLon, radians } from '../../../../contract/geo.ts';
+import { type LatLon, METRES_PER_DEGREE, radians, wrapDeg360 } from '../../../../contract/geo.ts';
 import { clamp } from '../../../lib/clamp.ts';
-import { METRES_PER_DEGREE } from '../../../lib/flatEarth.ts';
 
 /** At this speed and below, a course read off two positions is noise … */
 const SPEED_BLEND_LOW_MPS = 15.4;
@@ -13,11 +12,6 @@ const TURN_FIT_MIN_SPEED_MPS = 5;
 const CORRIDOR_STEP_M = 55;
 const CORRIDOR_MAX_AHEAD_M = 1_300;
 const STRAIGHT_RAD_PER_S = 1e-4;
-
-export function wrapDeg360(angle: number): number {
-  if (angle >= 0 && angle < 360) return angle; // nearly always, and a remainder is slow
-  return ((angle % 360) + 360) % 360;
-}
 
 /** Into (-180, 180]. */
 export function wrapDeg180(angle: number): number {

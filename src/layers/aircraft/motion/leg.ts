@@ -1,9 +1,9 @@
 import { Cartesian3, Ellipsoid } from '@cesium/engine';
-import { EARTH_RADIUS_M, radians } from '../../../../contract/geo.ts';
+import { EARTH_RADIUS_M, radians, wrapDeg360 } from '../../../../contract/geo.ts';
 import { localAxes } from '../../../engine/localAxes.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import type { FlightFix } from './aircraftTrack.ts';
-import { wrapDeg180, wrapDeg360 } from './kinematics.ts';
+import { wrapDeg180 } from './kinematics.ts';
 
 const TURNING_RAD_PER_S = 1e-4;
 /** With a reported speed that exceeds the one flown by more, the path would overshoot its end and turn back. */

@@ -1,6 +1,7 @@
 import { Cartesian3 } from '@cesium/engine';
 import type { ChangeOrigin } from '../../../data/dataLayer.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
+import { isExplicitLayerStateOrigin } from '../../../data/layerState/registry.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { isClickGesture, isShortTravelGesture } from '../../../overlay/picking/clickGesture.ts';
@@ -45,7 +46,7 @@ export function createTracking({ state, motion, following, terms, isShown, isCoc
   function trackById(id: string | null | undefined, { origin = 'programmatic' }: ByWhom = {}): boolean {
     const aircraft = fleet.get(normalizeAddress(id) ?? '');
     if (!aircraft) return false;
-    if (isExplicit(origin)) wish.cancel();
+    if (isExplicitLayerStateOrigin(origin)) wish.cancel();
     if (aircraft.id === state.trackedId) following.announce(aircraft, origin);
     else following.follow(aircraft, origin);
     return true;
@@ -141,8 +142,4 @@ export function createTracking({ state, motion, following, terms, isShown, isCoc
       },
     },
   });
-}
-
-export function isExplicit(origin: ChangeOrigin): boolean {
-  return origin === 'user' || origin === 'voice' || origin === 'tool';
 }

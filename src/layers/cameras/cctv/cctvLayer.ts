@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../contract/values.ts';
 import type { DataLayer, LayerParams, LifecycleOptions } from '../../../data/dataLayer.ts';
 import { type DetectableObject, type DetectionRequest, wholeLimit } from '../../../data/layerHooks.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -6,7 +7,6 @@ import { joinSignals } from '../../../lib/abort.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { type SafeStorage, safeStorage } from '../../../lib/storage.ts';
-import { isObject } from './calibration/calibrationStore.ts';
 import { Calibrations } from './calibration/calibrations.ts';
 import { AmbientCards } from './cards/ambientCards.ts';
 import { CctvRecords } from './cctvRecords.ts';
@@ -176,7 +176,7 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
       if (autoHop === true) state.autoHopSuspended = false;
       if (Number.isFinite(autoHopSec)) state.autoHopSec = clamp(Math.round(autoHopSec as number), 8, 90);
       if (typeof selectedCameraId === 'string') selection.setActiveCamera(selectedCameraId);
-      const isStored = !isObject(calibration) || calibrations.run(calibration);
+      const isStored = !isRecord(calibration) || calibrations.run(calibration);
       if (typeof calibrationMode === 'boolean') calibrations.setCalibrationMode(calibrationMode);
       if (focusSelected && state.active) {
         selection.focusCamera(state.active.camera.id, Number(focusDurationSec) || DEFAULT_FOCUS_SEC);

@@ -1,6 +1,6 @@
 import { Cartesian3, type Scene } from '@cesium/engine';
 import type { FloodObservation } from '../../../../contract/floodEvent.ts';
-import { element } from '../../../lib/element.ts';
+import { element, setAttributes, svg } from '../../../lib/element.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { type EmbedSource, isPortraitMedia, providerLabel } from './embedSource.ts';
 
@@ -116,13 +116,4 @@ function placeCallout(
 /** Where there is no room, the low edge wins. */
 function within(value: number, low: number, high: number): number {
   return Math.max(low, Math.min(high, value));
-}
-
-function svg(tag: string, attributes: Record<string, string | number>): Element {
-  return setAttributes(document.createElementNS('http://www.w3.org/2000/svg', tag), attributes);
-}
-
-function setAttributes(node: Element, attributes: Record<string, string | number>): Element {
-  for (const [name, value] of Object.entries(attributes)) node.setAttribute(name, String(value));
-  return node;
 }

@@ -6,6 +6,7 @@ import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { element } from '../../../lib/element.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { prefersReducedMotion } from '../../../lib/reducedMotion.ts';
 import { Callout } from './callout.ts';
 import { buildEmbedUrl, type EmbedSource, resolveEmbedSource } from './embedSource.ts';
 import { FacebookSession } from './facebookSession.ts';
@@ -112,7 +113,7 @@ export function createEmbeddedMedia({
       facebook?.dispose();
       callout.card.remove();
     });
-    if (immediate || callout.card.hidden || matchMedia('(prefers-reduced-motion: reduce)').matches) return remove();
+    if (immediate || callout.card.hidden || prefersReducedMotion()) return remove();
     callout.card.classList.remove('is-entering');
     callout.card.classList.add('is-leaving');
     lifetime.timeout(remove, CALLOUT_EXIT_MS);

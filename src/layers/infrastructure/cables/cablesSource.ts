@@ -1,10 +1,10 @@
 import * as v from 'valibot';
 import { INFRASTRUCTURE_PACK_URLS } from '../../../../contract/infrastructurePacks.ts';
+import { lenient } from '../../../../contract/schemas.ts';
 import { goodRows } from '../../../app/sources/fetchJson.ts';
 import { readPack } from '../readPack.ts';
 
 const Place = v.tuple([v.number(), v.pipe(v.number(), v.minValue(-90), v.maxValue(90))]);
-const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined);
 const Id = lenient(v.union([v.string(), v.number()]));
 
 const Feature = v.object({

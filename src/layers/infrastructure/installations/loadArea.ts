@@ -1,7 +1,6 @@
-import { degrees, type LatLon, radians } from '../../../../contract/geo.ts';
+import { degrees, type LatLon, METRES_PER_DEGREE, radians } from '../../../../contract/geo.ts';
 import type { Bounds } from '../../../app/vectorTiles/tileMaths.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
-import { METRES_PER_DEGREE } from '../../../lib/flatEarth.ts';
 import { fitsInTiles, MIN_INSTALLATION_TILE_ZOOM } from './installationsSource.ts';
 
 export type Coverage = { readonly kind: 'viewport' } | { readonly kind: 'subject'; readonly radiusM: number };

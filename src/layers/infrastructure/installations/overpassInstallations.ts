@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import type { LonLat } from '../../../../contract/geo.ts';
+import { numberBetween } from '../../../../contract/schemas.ts';
 import type { InstallationRecord } from './installationRecord.ts';
 
 const MAX_FOOTPRINT_POINTS = 400;
@@ -19,9 +20,13 @@ const INSTALLATION_CLASS_NAMES: Readonly<Record<string, string>> = {
   military_land: 'Military land',
 };
 
-const within = (limit: number) => v.pipe(v.number(), v.minValue(-limit), v.maxValue(limit));
-const Point = v.object({ lat: within(90), lon: within(180) });
-const Box = v.object({ minlat: within(90), minlon: within(180), maxlat: within(90), maxlon: within(180) });
+const Point = v.object({ lat: numberBetween(-90, 90), lon: numberBetween(-180, 180) });
+const Box = v.object({
+  minlat: numberBetween(-90, 90),
+  minlon: numberBetween(-180, 180),
+  maxlat: numberBetween(-90, 90),
+  maxlon: numberBetween(-180, 180),
+});
 const Outline = v.pipe(v.array(Point), v.minLength(3), v.maxLength(MAX_FOOTPRINT_POINTS));
 const Element = v.looseObject({
   type: v.picklist(['node', 'way', 'relation']),

@@ -1,3 +1,5 @@
+import { byId } from '../../../overlay/labels/labelQuotas.ts';
+
 /** Which of thousands of sites get a stem, and which of those a card. */
 
 const INCUMBENT_BONUS = 250;
@@ -90,8 +92,4 @@ export function pickCardsByGrid<Site extends Ranked>(sites: readonly Site[], gri
     places[before]?.push(site);
   }
   return places.flat().slice(0, CARD_COHORT_LIMIT);
-}
-
-function byId(a: Ranked, b: Ranked): number {
-  return a.id < b.id ? -1 : Number(a.id > b.id);
 }

@@ -1,3 +1,5 @@
+import { isObject } from '../../../../contract/values.ts';
+
 /** Reads the two station feeds of GBFS, in every version that operators still use. A bad station costs only itself. */
 
 interface StationFlags {
@@ -54,12 +56,12 @@ export function parseStationStatus(payload: unknown): Map<string, GbfsStationSta
 }
 
 function extractStationsArray(payload: unknown): Row[] {
-  const data = isRow(payload) ? payload.data : null;
-  if (!isRow(data)) return [];
+  const data = isObject(payload) ? payload.data : null;
+  if (!isObject(data)) return [];
   // Old versions have one block for each language.
-  const blocks = Object.values(data).filter(isRow);
+  const blocks = Object.values(data).filter(isObject);
   const stations = [data.stations, data, ...blocks.map((block) => block.stations)].find(Array.isArray);
-  return stations?.filter(isRow) ?? [];
+  return stations?.filter(isObject) ?? [];
 }
 
 function normalizeGbfsBool(value: unknown, fallback = true): boolean {
@@ -85,9 +87,8 @@ function flags(row: Row): StationFlags {
 
 function toText(value: unknown): string {
   // From version 3 on, a name is a list of translations.
-  if (Array.isArray(value)) return isRow(value[0]) ? toText(value[0].text) : '';
+  if (Array.isArray(value)) return isObject(value[0]) ? toText(value[0].text) : '';
   return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 }
 
 const toNumber = (value: unknown) => Number(toText(value) || Number.NaN);
-const isRow = (value: unknown): value is Row => typeof value === 'object' && value !== null;

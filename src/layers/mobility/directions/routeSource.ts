@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import type { LatLon, LonLat } from '../../../../contract/geo.ts';
+import { numberBetween } from '../../../../contract/schemas.ts';
 import { goodRows } from '../../../app/sources/fetchJson.ts';
 import { defaultFetch } from '../../../app/sources/liveSource.ts';
 
@@ -59,18 +60,17 @@ function buildRouteRequestUrl(mode: RouteMode, a: LatLon, b: LatLon): string {
   return `/api/route?profile=${mode}&coords=${encodeURIComponent(coords)}&steps=1`;
 }
 
-const within = (limit: number) => v.pipe(v.number(), v.minValue(-limit), v.maxValue(limit));
 const Amount = v.fallback(v.pipe(v.number(), v.minValue(0)), 0);
 const Step = v.object({
   instruction: v.string(),
-  lat: within(90),
-  lon: within(180),
+  lat: numberBetween(-90, 90),
+  lon: numberBetween(-180, 180),
   distanceM: Amount,
   durationS: Amount,
 });
 const Route = v.object({
   ok: v.literal(true),
-  geometry: v.pipe(goodRows(v.tuple([within(180), within(90)])), v.minLength(2)),
+  geometry: v.pipe(goodRows(v.tuple([numberBetween(-180, 180), numberBetween(-90, 90)])), v.minLength(2)),
   distanceM: Amount,
   durationS: Amount,
   steps: v.fallback(goodRows(Step), []),

@@ -1,5 +1,6 @@
 import type { ChangeOrigin, DataLayer, LayerParams, LayerStats } from '../../../data/dataLayer.ts';
 import type { DetectableObject, DetectionRequest } from '../../../data/layerHooks.ts';
+import { isExplicitLayerStateOrigin } from '../../../data/layerState/registry.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { evenSample } from '../evenSample.ts';
@@ -41,7 +42,7 @@ export function createTrafficLayer({
   function setParams(next: LayerParams, { origin }: { origin?: ChangeOrigin } = {}): void {
     const before = { ...params };
     if (next.roadMode === null || normalizeRoadMode(next.roadMode)) {
-      if (origin === 'user' || origin === 'voice' || origin === 'tool') roadModeOfUrl = null;
+      if (isExplicitLayerStateOrigin(origin)) roadModeOfUrl = null;
       params.roadMode = roadModeOfUrl ?? normalizeRoadMode(next.roadMode);
     }
     const oneOf = <Value>(given: unknown, ...values: Value[]) => values.find((value) => value === given);

@@ -1,4 +1,5 @@
 import type { DetectableObject, DetectionRequest } from '../../../data/layerHooks.ts';
+import { FNV_OFFSET_BASIS, fnv1a } from '../../../lib/fnv1a.ts';
 import type { VehicleMarker, VehicleMarkers } from './drawing/vehicleMarkers.ts';
 import { transitDetectClass, transitDetectLabel, transitDetectMetric } from './transitTexts.ts';
 
@@ -14,7 +15,7 @@ export function transitContacts(
     shown.length <= limit
       ? shown
       : shown
-          .map((marker) => ({ marker, rank: fnv1a(marker.vehicle.key, seed) }))
+          .map((marker) => ({ marker, rank: fnv1a(marker.vehicle.key, FNV_OFFSET_BASIS ^ seed) }))
           .sort((a, b) => a.rank - b.rank)
           .slice(0, limit)
           .map(({ marker }) => marker);
@@ -36,10 +37,4 @@ export function transitContacts(
       skipLabel: marker === selected,
     };
   });
-}
-
-function fnv1a(text: string, seed: number): number {
-  let hash = 2166136261 ^ seed;
-  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619);
-  return hash >>> 0;
 }

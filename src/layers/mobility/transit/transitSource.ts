@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { numberBetween } from '../../../../contract/schemas.ts';
 import {
   isShortText,
   isValidTransitVehicleId,
@@ -76,11 +77,10 @@ export function createTransitSource({ fetchImpl }: { fetchImpl?: typeof fetch } 
   };
 }
 
-const between = (least: number, most: number) => v.pipe(v.number(), v.minValue(least), v.maxValue(most));
-const [Latitude, Longitude] = [between(-90, 90), between(-180, 180)];
+const [Latitude, Longitude] = [numberBetween(-90, 90), numberBetween(-180, 180)];
 const [maybeText, maybeNumber] = [v.optional(v.string()), v.optional(v.number())];
 const ShortText = v.pipe(v.string(), v.check(isShortText));
-const EpochId = v.pipe(between(1, 2 ** 32 - 1), v.integer());
+const EpochId = v.pipe(numberBetween(1, 2 ** 32 - 1), v.integer());
 
 const Refusal = v.fallback(v.object({ retryInSec: v.nullable(v.number()) }), { retryInSec: null });
 

@@ -1,8 +1,8 @@
 import { ecfToLookAngles, eciToEcf, gstime, type SatRec } from 'satellite.js';
-import { degrees, radians } from '../../../../contract/geo.ts';
+import { degrees, radians, wrapDeg360 } from '../../../../contract/geo.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { propagateInertial } from './propagation.ts';
-import { DARK_SUN_ELEVATION_DEG, isObserverDark, isSatelliteSunlit, wrapDegrees } from './sun.ts';
+import { DARK_SUN_ELEVATION_DEG, isObserverDark, isSatelliteSunlit } from './sun.ts';
 
 export interface SatellitePass {
   /** The first and the last millisecond at or above the mask. */
@@ -45,7 +45,7 @@ export function satelliteLookAngles(satrec: SatRec, timeMs: number, latDeg: numb
   if (!satECI) return null;
   const observer = { latitude: radians(latDeg), longitude: radians(lonDeg), height: 0 };
   const { elevation, azimuth } = ecfToLookAngles(observer, eciToEcf(satECI, gstime(date)));
-  return { elevDeg: degrees(elevation), azDeg: wrapDegrees(degrees(azimuth)), satECI };
+  return { elevDeg: degrees(elevation), azDeg: wrapDeg360(degrees(azimuth)), satECI };
 }
 
 /** The first pass in progress at `fromMs` or after it. Null without one, and for an argument out of range. */

@@ -1,13 +1,11 @@
 import { type EciVec3, gstime } from 'satellite.js';
-import { degrees, radians } from '../../../../contract/geo.ts';
+import { degrees, radians, wrapDeg360 } from '../../../../contract/geo.ts';
 import { clamp } from '../../../lib/clamp.ts';
 
 const EARTH_SHADOW_RADIUS_KM = 6_371;
 const SUN_DISTANCE_KM = 149_597_870.7;
 /** Civil twilight. */
 export const DARK_SUN_ELEVATION_DEG = -6;
-
-export const wrapDegrees = (angle: number) => ((angle % 360) + 360) % 360;
 
 /** Inertial, in km; good to about 0.01°. */
 function approximateSunPosition(timeMs: number) {
@@ -21,7 +19,7 @@ function approximateSunPosition(timeMs: number) {
     x: SUN_DISTANCE_KM * Math.cos(dec) * Math.cos(ra),
     y: SUN_DISTANCE_KM * Math.cos(dec) * Math.sin(ra),
     z: SUN_DISTANCE_KM * Math.sin(dec),
-    raDeg: wrapDegrees(degrees(ra)),
+    raDeg: wrapDeg360(degrees(ra)),
     decDeg: degrees(dec),
   };
 }

@@ -1,6 +1,7 @@
 import type { ImageSize, WeatherBounds, WeatherProductName } from '../../../../contract/weather.ts';
 import { readBoundedBody } from '../../../app/sources/boundedReaders.ts';
 import { clamp } from '../../../lib/clamp.ts';
+import { smoothstep } from '../../../lib/smoothstep.ts';
 import { fetchWeather } from '../weatherRequests.ts';
 import { weatherImageUrl } from './weatherSource.ts';
 
@@ -67,7 +68,7 @@ export function applyCloudFilter(
 /** How much of its alpha a pixel keeps, by its brightest channel. */
 const KEPT_ALPHA = Float64Array.from({ length: 256 }, (_, brightest) => {
   const rise = clamp(((brightest / 255) ** 2.2 - 0.4) / 0.3, 0, 1);
-  return rise * rise * (3 - 2 * rise);
+  return smoothstep(rise);
 });
 
 /** Keeps bright, cold cloud tops and fades the rest, in place: a frame has 32 MiB. */

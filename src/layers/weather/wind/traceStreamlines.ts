@@ -1,6 +1,6 @@
-import { degrees, type LonLat, radians, wrapLongitude } from '../../../../contract/geo.ts';
+import { degrees, type LonLat, METRES_PER_DEGREE, radians, wrapLongitude } from '../../../../contract/geo.ts';
 import { clamp } from '../../../lib/clamp.ts';
-import { METRES_PER_DEGREE, sampleWindAt, type WindField, type WindVector, windSpeed } from './windField.ts';
+import { sampleWindAt, type WindField, type WindVector, windSpeed } from './windField.ts';
 
 export const STREAMLINE_COUNT = 7200;
 export const STREAMLINE_COUNT_NARROW = 1200;

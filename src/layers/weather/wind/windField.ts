@@ -20,8 +20,6 @@ export interface WindSnapshot extends WindManifest, Pick<WindField, 'u' | 'v'> {
 export type WindFieldKind = 'speed' | WindScalarKind;
 export type WindOverlay = 'none' | WindFieldKind;
 
-export const METRES_PER_DEGREE = 111_320;
-
 /** Each with its factor from m/s. */
 export const WIND_SPEED_UNITS = Object.freeze({ 'km/h': 3.6, 'm/s': 1, mph: 2.2369362921 });
 export type WindSpeedUnits = keyof typeof WIND_SPEED_UNITS;

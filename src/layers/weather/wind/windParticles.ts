@@ -1,11 +1,11 @@
 import { Cartesian2, Cartesian3, SceneTransforms } from '@cesium/engine';
-import { degrees, radians, wrapLongitude } from '../../../../contract/geo.ts';
+import { degrees, METRES_PER_DEGREE, radians, wrapLongitude } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { element } from '../../../lib/element.ts';
 import { cameraPoseSignature } from '../../../overlay/sprites/spritePass.ts';
 import { viewBounds } from '../weatherView.ts';
-import { METRES_PER_DEGREE, sampleWindAt, type WindField, windSpeed } from './windField.ts';
+import { sampleWindAt, type WindField, windSpeed } from './windField.ts';
 import { windSpeedColor } from './windPalettes.ts';
 
 const PIXELS_PER_PARTICLE = 420;

@@ -4,7 +4,7 @@ import { governorRequestRender } from '../../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
-import { reducedMotionQuery } from '../layerLinks.ts';
+import { reducedMotionQuery } from '../../../lib/reducedMotion.ts';
 import { STREAMLINE_COUNT, STREAMLINE_COUNT_NARROW } from './traceStreamlines.ts';
 import { isSameWindField, toWindField, type WindField, type WindOverlay, type WindSnapshot } from './windField.ts';
 import { createWindFieldImage, fieldFade, type WindFieldImage } from './windFieldImage.ts';

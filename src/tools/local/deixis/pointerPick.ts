@@ -1,6 +1,7 @@
 import { Cartesian2 } from '@cesium/engine';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { attempt } from '../../../lib/attempt.ts';
 import { findPickOwner, resolvePickId } from '../../../overlay/picking/pickOwners.ts';
 import {
   type ContextEntity,
@@ -8,7 +9,7 @@ import {
   isContextRecordActive,
 } from '../../../overlay/selection/entityContext.ts';
 import { pickWorldFromScreen } from '../../../places/view/screenPicks.ts';
-import { attempt, clampedOf, numberOf, textOf } from '../args.ts';
+import { clampedOf, numberOf, textOf } from '../args.ts';
 import { entityDisplayLabel, findInLayer, layerOf } from '../contacts.ts';
 import { cameraKey } from './cameraKey.ts';
 import { DEFAULT_POINTER_RADIUS_KM, type EntityReference, type PointerPick } from './pointerSnapshot.ts';

@@ -1,4 +1,4 @@
-import { attempt } from '../args.ts';
+import { attempt } from '../../../lib/attempt.ts';
 import { buildPointerSnapshot, type PointerPick, type PointerSnapshot } from './pointerSnapshot.ts';
 
 const POINTER_SETTLE_MOVE_PX = 12;

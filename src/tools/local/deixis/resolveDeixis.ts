@@ -1,6 +1,7 @@
 /** Turns "pointer", a number of the last list, and points in a cropped image into arguments that a tool can use. */
 
-import { clampedOf, isRecord, numberOf, pointOf, wordOf } from '../args.ts';
+import { isRecord } from '../../../../contract/values.ts';
+import { clampedOf, numberOf, pointOf, wordOf } from '../args.ts';
 import { TRACKABLE_LAYERS } from '../contacts.ts';
 import type { Referent, ReferentStore } from '../referentStore.ts';
 import type { ResolvedFrom, ToolArgs } from '../toolCall.ts';

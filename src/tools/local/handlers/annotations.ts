@@ -4,7 +4,8 @@ import {
   ANNOTATION_TARGET_MAX_CHARS,
   ANNOTATIONS_PER_CALL_MAX,
 } from '../../../../contract/localTools/vocabulary.ts';
-import { isRecord, textOf } from '../args.ts';
+import { isRecord } from '../../../../contract/values.ts';
+import { textOf } from '../args.ts';
 import { refusal, type ToolHandler } from '../toolContext.ts';
 
 const NO_ENGINE = 'Annotation engine unavailable';

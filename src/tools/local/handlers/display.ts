@@ -1,5 +1,6 @@
+import { isRecord } from '../../../../contract/values.ts';
 import { resolveMapStack, resolvePanelId, resolveVisualStyle } from '../aliases.ts';
-import { asGiven, flagOf, isRecord, numberOf } from '../args.ts';
+import { asGiven, flagOf, numberOf } from '../args.ts';
 import type { ToolArgs } from '../toolCall.ts';
 import { refusal, type ToolHandler } from '../toolContext.ts';
 

@@ -1,10 +1,11 @@
 import { Cartographic } from '@cesium/engine';
+import { isRecord } from '../../../../contract/values.ts';
 import { getSelectedEntityContext } from '../../../overlay/selection/entityContext.ts';
 import { summarizeEntity } from '../../../places/view/entitySummary.ts';
 import { buildSceneContext } from '../../../places/view/viewContext.ts';
 import { getViewTarget } from '../../../places/view/viewTarget.ts';
 import { resolveLayerId } from '../aliases.ts';
-import { clampedOf, isRecord, pointOf, rounded, wordOf } from '../args.ts';
+import { clampedOf, pointOf, rounded, wordOf } from '../args.ts';
 import { entityTargetSummary, findEntityPosition } from '../entityLookup.ts';
 import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
 import type { ToolHandler, ToolPage } from '../toolContext.ts';

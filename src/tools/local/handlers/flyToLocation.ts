@@ -1,10 +1,11 @@
 import { CITY_POIS } from '../../../../contract/cityPresets.ts';
 import type { LatLon } from '../../../../contract/geo.ts';
+import { isRecord } from '../../../../contract/values.ts';
 import type { FlightOptions } from '../../../places/flights/flight.ts';
 import { flyToLandmark } from '../../../places/flights/landmarkFlight.ts';
 import { findPoiByName, flyToPOI, flyToPresetLocation } from '../../../places/flights/presetFlights.ts';
 import { resolveCityId } from '../aliases.ts';
-import { clampedOf, isRecord, pointOf, textOf } from '../args.ts';
+import { clampedOf, pointOf, textOf } from '../args.ts';
 import { findEntityPosition } from '../entityLookup.ts';
 import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
 import { refusal, type ToolContext } from '../toolContext.ts';

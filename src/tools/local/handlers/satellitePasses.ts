@@ -1,3 +1,4 @@
+import { compassName } from '../../../../contract/geo.ts';
 import type { SatellitesLayer } from '../../../layers/space/satellites/satellitesLayer.ts';
 import { toLatLon } from '../../../places/view/screenPicks.ts';
 import { numberOf, pointOf, textOf } from '../args.ts';
@@ -6,7 +7,6 @@ import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
 import { refusal, type ToolHandler, type ToolPage } from '../toolContext.ts';
 
 const DEFAULT_MIN_ELEVATION_DEG = 10;
-const COMPASS_POINTS = 'N NNE NE ENE E ESE SE SSE S SSW SW WSW W WNW NW NNW'.split(' ');
 
 type Observer = ReturnType<typeof observerOf>;
 type Prediction = ReturnType<SatellitesLayer['getNextIssPass']>;
@@ -66,15 +66,11 @@ function passAnswer(name: string, observer: Observer, prediction: Prediction | u
     minutesFromNow: Math.round((riseMs - Date.now()) / 60_000),
     durationMin: Math.max(1, Math.round((setMs - riseMs) / 60_000)),
     peakElevationDeg: Math.round(maxElevDeg),
-    riseDirection: compassPoint16(riseAzDeg),
+    riseDirection: compassName(riseAzDeg),
     visible: visible ?? null,
     visibilityNote:
       'Geometric illumination estimate only; weather, brightness and orbital-element age affect actual visibility.',
     setIso: new Date(setMs).toISOString(),
     peakIso: new Date(maxElevMs).toISOString(),
   };
-}
-
-function compassPoint16(azimuthDeg: number): string {
-  return COMPASS_POINTS[Math.round((((azimuthDeg % 360) + 360) % 360) / 22.5) % 16]!;
 }

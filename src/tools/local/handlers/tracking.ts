@@ -1,8 +1,9 @@
 import type { createFirmsLayer } from '../../../layers/fires/active/firmsLayer.ts';
 import type { AisVesselsLayer } from '../../../layers/vessels/vesselsLayer.ts';
+import { attempt } from '../../../lib/attempt.ts';
 import { flyToLandmark } from '../../../places/flights/landmarkFlight.ts';
 import { resolveLayerId } from '../aliases.ts';
-import { attempt, numberOf, pointOf, textOf } from '../args.ts';
+import { numberOf, pointOf, textOf } from '../args.ts';
 import {
   entityDisplayLabel,
   feedOutage,

@@ -1,6 +1,6 @@
 import { degrees } from '../../../../contract/geo.ts';
 import { feedStateSnapshots, summarizeFeedStates } from '../../../data/feedProvenance.ts';
-import { attempt } from '../args.ts';
+import { attempt } from '../../../lib/attempt.ts';
 import { layerOf, TRACKABLE_LAYERS } from '../contacts.ts';
 import type { ToolHandler, ToolPage } from '../toolContext.ts';
 import { contactsWindowField, toVoiceContextState } from './contextMode.ts';

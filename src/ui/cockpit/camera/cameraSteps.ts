@@ -1,3 +1,4 @@
+import { wrapDeg360 } from '../../../../contract/geo.ts';
 import { clamp } from '../../../lib/clamp.ts';
 
 export const MAX_STEP_S = 0.1;
@@ -6,7 +7,7 @@ const MIN_FOLLOW_SPEED_MPS = 0.75;
 const FOLLOW_SHARE_OF_SPEED = 0.22;
 
 export function normalizeHeadingDeg(degrees: number | null | undefined): number {
-  return Number.isFinite(degrees) ? ((degrees! % 360) + 360) % 360 : 0;
+  return Number.isFinite(degrees) ? wrapDeg360(degrees!) : 0;
 }
 
 /** From -180 to 180; positive when `heading` lies to the right of `reference`. */

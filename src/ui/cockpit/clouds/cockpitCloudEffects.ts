@@ -5,6 +5,7 @@ import type { RequestServices } from '../../../app/serverClient/requestServices.
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { element } from '../../../lib/element.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { prefersReducedMotion } from '../../../lib/reducedMotion.ts';
 import { type SafeStorage, safeStorage } from '../../../lib/storage.ts';
 import { regionalDistanceM } from '../../../places/cockpitUtilities.ts';
 import { type CloudRenderer, createCloudRenderer } from './cloudRenderer.ts';
@@ -35,7 +36,7 @@ export class CockpitCloudEffects {
   readonly #storage: SafeStorage;
   readonly #lifetime = new Lifetime();
   readonly #canvas = element('canvas', { id: 'cockpit-cloud-effects', 'aria-hidden': 'true' });
-  readonly #reducedMotion = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  readonly #reducedMotion = prefersReducedMotion();
   #renderer: CloudRenderer | null = null;
   /** Holds the loop, its timers and its request. */
   #running: Lifetime | null = null;

@@ -1,5 +1,6 @@
 import { clamp } from '../../../lib/clamp.ts';
 import { byId } from '../../../lib/dom.ts';
+import { isCyberTheme } from '../../../overlay/sonar/sonarActivity.ts';
 
 /** Up to this width the stylesheet places everything. */
 const MAX_COMPACT_WIDTH_PX = 760;
@@ -47,7 +48,7 @@ function syncContextLayout(): void {
   const isWide = innerWidth > MAX_COMPACT_WIDTH_PX;
   panel.dataset.layoutMode = isWide ? 'bottom-left' : 'compact-bottom';
   setPixels(panel, { '--cockpit-context-left': isWide ? sideMargin() : undefined });
-  setPixels(panel, { '--cockpit-context-top': isWide && isCyber() ? cyberContactTop(panel) : undefined });
+  setPixels(panel, { '--cockpit-context-top': isWide && isCyberTheme() ? cyberContactTop(panel) : undefined });
 }
 
 function cyberContactTop(panel: HTMLElement): number {
@@ -67,7 +68,7 @@ function syncSignalLayout(): void {
   const expanded = strip.querySelector<HTMLElement>('.cockpit-utility-control.is-expanded');
   const other = strip.querySelector<HTMLElement>('.cockpit-utility-control:not(.is-expanded)');
   const isWide = innerWidth > MAX_COMPACT_WIDTH_PX;
-  const dataTop = isWide && isCyber() ? boxOf('#data-panel')?.top : undefined;
+  const dataTop = isWide && isCyberTheme() ? boxOf('#data-panel')?.top : undefined;
   const launcherHeight = Math.max(COCKPIT_LAUNCHER_MIN_HEIGHT_PX, other?.offsetHeight ?? 0);
   const signal: Pixels = { '--cockpit-signal-top': undefined, '--cockpit-signal-max-height': undefined };
   let utility: { top?: number; maxHeight?: number; expandedMaxHeight?: number; primaryOnly?: boolean } = {};
@@ -118,7 +119,6 @@ function syncSignalLayout(): void {
   });
 }
 
-const isCyber = () => document.documentElement.dataset.uiTheme === 'cyber';
 const isCollapsed = (panel: HTMLElement) => panel.dataset.collapsed === 'true';
 const sideMargin = () => clamp(0.04 * innerWidth, 24, 58);
 const cyberTop = () => clamp(0.28 * innerHeight, 255, 300);

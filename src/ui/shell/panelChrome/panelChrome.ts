@@ -1,6 +1,7 @@
 import { type PanelState, SHARE_PANELS } from '../../../data/links/shareHash.ts';
 import type { ShareLinkManager } from '../../../data/links/shareLinkManager.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { isCyberTheme } from '../../../overlay/sonar/sonarActivity.ts';
 import { AdaptivePanelLayout, type ScheduleOptions, SHEETS } from './adaptivePanelLayout.ts';
 import { SIDE_PANELS, syncCollapseButtons } from './collapseButton.ts';
 import { createHoverDisclosure, createPanelDisclosure, type DisclosureRequest } from './panelDisclosure.ts';
@@ -102,7 +103,7 @@ export class PanelChrome {
     const hostId = HOSTS[panelId];
     if (!collapsed && hostId) {
       // Under the cyber HUD the host takes its turn among the panels of the rail.
-      this.setPanelCollapsed(hostId, false, { explicit: explicit && isCyber(), restore, persist, syncShare });
+      this.setPanelCollapsed(hostId, false, { explicit: explicit && isCyberTheme(), restore, persist, syncShare });
     }
     if (isOpen(panel) !== collapsed && !gaveWay(panel)) {
       this.syncPanelCollapseButton(panel);
@@ -268,7 +269,7 @@ export class PanelChrome {
     const among = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)].filter(isRival);
     if (isPhone()) return among(SHEETS);
     if (TRAYS.includes(panel.id)) return among('#command-dock > [data-panel-id]:not(.dock-pinned)');
-    return isCyber() && isUserAct && panel.parentElement?.id === 'right-context-rail'
+    return isCyberTheme() && isUserAct && panel.parentElement?.id === 'right-context-rail'
       ? among('#right-context-rail > [data-panel-id]:not([hidden])')
       : [];
   }
@@ -280,11 +281,6 @@ export class PanelChrome {
     this.#contextGaveWay = !collapsed;
     cockpit.setContextCollapsed(!collapsed);
   }
-}
-
-/** The HUD's cyber layout shows one panel of the rail at a time. */
-function isCyber(): boolean {
-  return document.documentElement.dataset.uiTheme === 'cyber';
 }
 
 function leaveLocationSearch(): void {

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../../contract/values.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 import type { SafeStorage } from '../../../../lib/storage.ts';
 import { type CctvCalibration, isDefaultCalibration, normalizeCalibration, safeNumber } from '../model/pose.ts';
@@ -19,7 +20,7 @@ export interface StoredCalibration {
 export function readCalibrationStoreV2(storage: SafeStorage): Map<string, StoredCalibration> {
   const entries = new Map<string, StoredCalibration>();
   for (const [id, entry] of Object.entries(parseObject(storage.read(STORAGE_KEY)))) {
-    if (!id || !isObject(entry) || !isObject(entry.values)) continue;
+    if (!id || !isRecord(entry) || !isRecord(entry.values)) continue;
     entries.set(id, {
       values: normalizeCalibration(entry.values),
       source: 'manual',
@@ -48,13 +49,10 @@ export function migrateRangeScaleForFloor({ values, rangeFloorM }: StoredCalibra
   return normalizeCalibration({ ...values, rangeScale: values.rangeScale * ratio });
 }
 
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 function parseObject(text: string | null): Record<string, unknown> {
   try {
     const value: unknown = JSON.parse(text ?? '');
-    return isObject(value) ? value : {};
+    return isRecord(value) ? value : {};
   } catch {
     return {};
   }

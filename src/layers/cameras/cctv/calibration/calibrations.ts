@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../../contract/values.ts';
 import type { SafeStorage } from '../../../../lib/storage.ts';
 import type { CctvParts, CctvRecord } from '../cctvState.ts';
 import {
@@ -7,7 +8,7 @@ import {
   isDefaultCalibration,
   normalizeCalibration,
 } from '../model/pose.ts';
-import { isObject, migrateRangeScaleForFloor, readCalibrationStoreV2, storeCalibration } from './calibrationStore.ts';
+import { migrateRangeScaleForFloor, readCalibrationStoreV2, storeCalibration } from './calibrationStore.ts';
 import { CalibrationGizmo } from './gizmo.ts';
 
 const RENDER_HOLD = 'cctv-adjust';
@@ -42,7 +43,7 @@ export class Calibrations {
     if (!record) return true;
     if (reset) this.#applyCalibrationPatch(record, DEFAULT_CALIBRATION);
     const isReset = !reset || this.#save(record);
-    if (isObject(patch)) this.#applyCalibrationPatch(record, patch);
+    if (isRecord(patch)) this.#applyCalibrationPatch(record, patch);
     return save ? this.#save(record) : isReset;
   }
 

@@ -1,5 +1,6 @@
 import { haversineKm } from '../../../../../contract/geo.ts';
 import { clamp } from '../../../../lib/clamp.ts';
+import { byId } from '../../../../overlay/labels/labelQuotas.ts';
 import type { ScreenProjector } from '../../screenProjector.ts';
 import type { CctvRecord, CctvState } from '../cctvState.ts';
 import { isVideoFeedType } from '../model/pose.ts';
@@ -117,5 +118,4 @@ export function retainCardsWithGrace(choice: {
   };
 }
 
-const byId = (a: { id: string }, b: { id: string }) => (a.id < b.id ? -1 : 1);
 const byRank = (a: CardCandidate, b: CardCandidate) => a.rankKm - b.rankKm || a.distanceKm - b.distanceKm || byId(a, b);

@@ -1,6 +1,8 @@
 import type { CameraGroundHeights } from '../../../../../contract/cameras.ts';
 import { CITY_POIS } from '../../../../../contract/cityPresets.ts';
+import { wrapDeg360 } from '../../../../../contract/geo.ts';
 import { CCTV_SEED_CAMERAS } from '../../../../../contract/seedCameras.ts';
+import { isObject } from '../../../../../contract/values.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 import {
   type CameraPose,
@@ -8,7 +10,6 @@ import {
   DEFAULT_CALIBRATION,
   headingFromId,
   normalizeFeedType,
-  normalizeHeading,
   safeNumber,
 } from './pose.ts';
 
@@ -31,7 +32,7 @@ export function seedCatalog(): CctvCamera[] {
 /** Rows without an id or a place are dropped, and so is an id's second row. A seed of the same id fills the gaps. */
 export function buildCatalogFromSources(rows: readonly unknown[]): CctvCamera[] {
   const cameras = new Map<string, CctvCamera>();
-  for (const row of rows.filter(isRow)) {
+  for (const row of rows.filter(isObject)) {
     const camera = toCamera(row);
     if (camera && !cameras.has(camera.id)) cameras.set(camera.id, camera);
   }
@@ -50,7 +51,7 @@ function cityIdByName(given: string): string | null {
 }
 
 export function readHealth(rows: readonly unknown[], nowMs: number): Map<string, CctvHealthEntry> {
-  const entries = rows.filter(isRow).map((row): [string, CctvHealthEntry] => [
+  const entries = rows.filter(isObject).map((row): [string, CctvHealthEntry] => [
     text(row.id),
     {
       status: text(row.status).toLowerCase() || 'unknown',
@@ -74,7 +75,7 @@ function toCamera(row: Row): CctvCamera | null {
   const basePose: CameraPose = {
     lat,
     lon,
-    headingDeg: normalizeHeading(safeNumber(row.headingDeg) ?? seed?.headingDeg ?? headingFromId(id)),
+    headingDeg: wrapDeg360(safeNumber(row.headingDeg) ?? seed?.headingDeg ?? headingFromId(id)),
     pitchDeg: clamp(safeNumber(row.pitchDeg) ?? seed?.pitchDeg ?? -17, -55, -2),
     fovDeg: clamp(safeNumber(row.fovDeg) ?? seed?.fovDeg ?? 74, 20, 125),
     rangeM: clamp(safeNumber(row.rangeM) ?? seed?.rangeM ?? 700, 120, 2200),
@@ -96,7 +97,7 @@ function toCamera(row: Row): CctvCamera | null {
     license: text(row.license) || text(row.licenseNote),
     credit: text(row.credit),
     code: text(row.code),
-    groundHeights: isRow(row.groundHeights) ? (row.groundHeights as unknown as CameraGroundHeights) : null,
+    groundHeights: isObject(row.groundHeights) ? (row.groundHeights as unknown as CameraGroundHeights) : null,
     poseSource: row.poseSource === 'curated' ? 'curated' : null,
     basePose,
     calibration: DEFAULT_CALIBRATION,
@@ -105,5 +106,4 @@ function toCamera(row: Row): CctvCamera | null {
   };
 }
 
-const isRow = (value: unknown): value is Row => typeof value === 'object' && value !== null;
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '');

@@ -1,6 +1,7 @@
 import { Cartesian3, Matrix4, Transforms } from '@cesium/engine';
 import { destinationOf, type LatLon, radians } from '../../../../../contract/geo.ts';
-import { type CameraPose, FNV_OFFSET_BASIS, fnvStep } from './pose.ts';
+import { FNV_OFFSET_BASIS, fnvStep } from '../../../../lib/fnv1a.ts';
+import type { CameraPose } from './pose.ts';
 
 const FRUSTUM_ASPECT = 16 / 9;
 const CAP_CLEARANCE_M = 2;

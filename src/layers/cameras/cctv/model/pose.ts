@@ -1,5 +1,5 @@
 import type { CameraGroundHeights } from '../../../../../contract/cameras.ts';
-import { radians } from '../../../../../contract/geo.ts';
+import { radians, wrapDeg360 } from '../../../../../contract/geo.ts';
 import { offsetDegrees } from '../../../../../contract/seedCameras.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 
@@ -90,7 +90,7 @@ export function ensureCameraPose(camera: CctvCamera): void {
   const { latOffset, lonOffset } = offsetDegrees(base.lat, calibration.offsetNorthM, calibration.offsetEastM);
   camera.lat = base.lat + latOffset;
   camera.lon = base.lon + lonOffset;
-  camera.headingDeg = normalizeHeading(base.headingDeg + calibration.headingDeg);
+  camera.headingDeg = wrapDeg360(base.headingDeg + calibration.headingDeg);
   camera.pitchDeg = clamp(base.pitchDeg + calibration.pitchDeg, -70, 10);
   camera.fovDeg = clamp(base.fovDeg + calibration.fovDeg, 20, 130);
   camera.rangeM = clamp(base.rangeM * calibration.rangeScale, 120, 5000);
@@ -103,10 +103,8 @@ export function safeNumber(value: unknown): number | undefined {
   return Number.isFinite(number) ? (number as number) : undefined;
 }
 
-export const normalizeHeading = (degrees: number) => (degrees >= 0 ? degrees % 360 : ((degrees % 360) + 360) % 360);
-
 /** A turn by the shorter way, from -180 up to 180. */
-export const wrapHeadingDelta = (degrees: number) => normalizeHeading(degrees + 180) - 180;
+export const wrapHeadingDelta = (degrees: number) => wrapDeg360(degrees + 180) - 180;
 
 /** One of the 16 compass points, always the same for an id. */
 export function headingFromId(id: string): number {
@@ -152,7 +150,3 @@ export function viewContextKey({ lat, lon, heightM }: { lat: number; lon: number
   const { tier, cellDeg } = VIEW_TIERS.find(({ belowM }) => heightM < belowM) ?? VIEW_TIERS.at(-1)!;
   return `${tier}:${Math.floor(lat / cellDeg)}:${Math.floor(lon / cellDeg)}`;
 }
-
-/** 32-bit FNV-1a, one step. */
-export const FNV_OFFSET_BASIS = 2166136261;
-export const fnvStep = (hash: number, unit: number) => Math.imul(hash ^ unit, 16777619) >>> 0;

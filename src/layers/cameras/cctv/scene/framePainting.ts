@@ -1,4 +1,5 @@
-import { type CctvCamera, FNV_OFFSET_BASIS, fnvStep } from '../model/pose.ts';
+import { FNV_OFFSET_BASIS, fnvStep } from '../../../../lib/fnv1a.ts';
+import type { CctvCamera } from '../model/pose.ts';
 
 export const PROJECTION_CANVAS_WIDTH = 1920;
 export const PROJECTION_CANVAS_HEIGHT = 1080;

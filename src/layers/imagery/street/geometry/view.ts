@@ -1,10 +1,9 @@
 /** What the camera sees of the ground. */
 
 import { Cartesian2, Cartesian3, type Cartographic, Ellipsoid } from '@cesium/engine';
-import { degrees, type LatLon, radians, wrapLongitude } from '../../../../../contract/geo.ts';
+import { degrees, type LatLon, METRES_PER_DEGREE, radians, wrapLongitude } from '../../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { clamp } from '../../../../lib/clamp.ts';
-import { METRES_PER_DEGREE } from '../../../../lib/flatEarth.ts';
 import { toLatLon } from '../../../../places/view/screenPicks.ts';
 import type { ViewBox } from './coverageTiles.ts';
 import type { GroundCaster } from './groundCaster.ts';

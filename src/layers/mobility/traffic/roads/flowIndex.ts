@@ -1,6 +1,5 @@
-import { degrees, type LonLat, radians } from '../../../../../contract/geo.ts';
+import { degrees, type LonLat, METRES_PER_DEGREE, radians } from '../../../../../contract/geo.ts';
 import { clamp } from '../../../../lib/clamp.ts';
-import { METRES_PER_DEGREE } from '../../../../lib/flatEarth.ts';
 import type { FlowSegment } from './flowTiles.ts';
 
 /** The longest piece, and the side of a cell. */

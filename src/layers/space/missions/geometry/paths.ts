@@ -1,5 +1,6 @@
 import { Cartesian3, Cartographic, Ellipsoid, EllipsoidGeodesic, Math as EngineMath } from '@cesium/engine';
 import { clamp } from '../../../../lib/clamp.ts';
+import { smoothstep } from '../../../../lib/smoothstep.ts';
 
 /** Earth-fixed positions. Never changed once it has been sampled. */
 export type Path = readonly Cartesian3[];
@@ -9,7 +10,6 @@ const SURFACE_STEP_M = 75_000;
 
 const distances = new WeakMap<Path, Float64Array>();
 
-export const smoothstep = (t: number) => t * t * (3 - 2 * t);
 export const unit = (vector: Cartesian3) => Cartesian3.normalize(vector, new Cartesian3());
 export const cross = (a: Cartesian3, b: Cartesian3) => Cartesian3.cross(a, b, new Cartesian3());
 export const difference = (a: Cartesian3, b: Cartesian3) => Cartesian3.subtract(a, b, new Cartesian3());

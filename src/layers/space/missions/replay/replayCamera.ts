@@ -1,6 +1,7 @@
 import { BoundingSphere, Cartesian3, Math as EngineMath } from '@cesium/engine';
 import { radians } from '../../../../../contract/geo.ts';
 import { clamp } from '../../../../lib/clamp.ts';
+import { smoothstep } from '../../../../lib/smoothstep.ts';
 import {
   atHeight,
   cross,
@@ -10,7 +11,6 @@ import {
   heightOf,
   type Path,
   samplePath,
-  smoothstep,
   unit,
   weightedSum,
 } from '../geometry/paths.ts';
