@@ -31,6 +31,7 @@ export function findBrowser() {
 function installDebianPackage() {
   if (process.getuid?.() !== 0 || spawnSync('apt-get', ['--version']).status !== 0) return undefined;
   console.log('Installing Chromium for the browser tests…');
+  /** @type {import('node:child_process').SpawnSyncOptions} */
   const quietly = {
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     stdio: ['ignore', 'ignore', 'inherit'],

@@ -22,8 +22,10 @@ export function buildPage() {
   writeFileSync(stamp, sources);
 }
 
+/** @param {string[]} paths */
 function fingerprint(paths) {
   const hash = createHash('sha256');
+  /** @param {string} path */
   const visit = (path) => {
     if (path === 'public/engine' || !existsSync(path)) return;
     if (statSync(path).isDirectory()) {

@@ -1,8 +1,8 @@
-// Imports run downwards. This is the table of floors, and the check that holds every file against it.
+// Checks the direction of imports. The folders are stacked in floors, and a file imports only from its floor or a lower one.
 import { fileURLToPath } from 'node:url';
 import { importsOf, sourceFiles } from './imports.mjs';
 
-/** The page, from the ground up. A room knows those on its floor and below. */
+/** The page's folders, lowest floor first. */
 const PAGE_FLOORS = [
   ['contract'],
   ['src/lib', 'src/engine'],
@@ -17,18 +17,29 @@ const PAGE_FLOORS = [
   ['src/ui/shell'],
   ['src/start', 'src/main.ts'],
 ];
-/** Beside the page. */
-const OUTBUILDINGS = { server: ['contract'], world: ['contract', 'server'] };
+/**
+ * The folders outside the page, each with the folders that it may import from.
+ * @type {Record<string, string[]>}
+ */
+const OUTSIDE_THE_PAGE = { server: ['contract'], world: ['contract', 'server'] };
 /** They are handed the page's controls, and may know their types. */
 const DRIVERS = ['src/scenes', 'src/voice', 'src/tools'];
 
-const ROOMS = [...PAGE_FLOORS.flat(), ...Object.keys(OUTBUILDINGS)].sort((a, b) => b.length - a.length);
-const roomOf = (path) => ROOMS.find((room) => path === room || path.startsWith(`${room}/`));
-const floorOf = (room) => PAGE_FLOORS.findIndex((rooms) => rooms.includes(room));
+const FOLDERS = [...PAGE_FLOORS.flat(), ...Object.keys(OUTSIDE_THE_PAGE)].sort((a, b) => b.length - a.length);
+/** @param {string} path */
+const folderOf = (path) => FOLDERS.find((folder) => path === folder || path.startsWith(`${folder}/`));
+/** @param {string} folder */
+const floorOf = (folder) => PAGE_FLOORS.findIndex((folders) => folders.includes(folder));
+/** @param {string} path */
 const familyOf = (path) => path.split('/')[2];
+/** @param {string} path */
 const isForTests = (path) => /\.(test|bench)\.ts$|(^|\/)testing\//.test(path);
 
-/** What a file imports and may not, in words. Tests may import anything. */
+/**
+ * One message for each forbidden import of a file. Tests may import anything.
+ * @param {string} path
+ * @param {string} [code] The file's text; read from the disk when left out.
+ */
 export function faultsOf(path, code) {
   if (isForTests(path)) return [];
   return importsOf(path, code).flatMap(({ target, isType }) => {
@@ -37,13 +48,18 @@ export function faultsOf(path, code) {
   });
 }
 
+/**
+ * @param {string} path
+ * @param {string} target
+ * @param {boolean} isType
+ */
 function judge(path, target, isType) {
   if (isForTests(target)) return 'that is for tests';
   if (!target.endsWith('.ts')) return null;
-  const [from, to] = [roomOf(path), roomOf(target)];
+  const [from, to] = [folderOf(path), folderOf(target) ?? ''];
   if (!from) return 'its own folder is on no floor of scripts/floors.mjs';
   if (from === to) return from === 'src/layers' && familyOf(path) !== familyOf(target) ? 'another family' : null;
-  if (from in OUTBUILDINGS) return OUTBUILDINGS[from].includes(to) ? null : `${from} doesn't know that`;
+  if (from in OUTSIDE_THE_PAGE) return OUTSIDE_THE_PAGE[from]?.includes(to) ? null : `${from} doesn't know that`;
   if (isType && to === 'src/ui/shell' && DRIVERS.includes(from)) return null;
   return floorOf(to) >= 0 && floorOf(to) <= floorOf(from) ? null : 'imports run downwards';
 }

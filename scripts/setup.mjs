@@ -8,7 +8,7 @@ export const root = fileURLToPath(new URL('..', import.meta.url));
 
 /** Installs packages and lays out the globe engine's files; does nothing when both already stand. */
 export function setUp() {
-  const [major, minor] = process.versions.node.split('.').map(Number);
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     fail(`Zelmora needs Node 20.19 or later; this is ${process.versions.node}.`);
   }
@@ -17,13 +17,22 @@ export function setUp() {
   copyEngineFiles();
 }
 
-/** Runs a command to its end and ends this program with it when it fails. */
+/**
+ * Runs a command and waits for it. When it fails, this program exits with the same status.
+ * @param {string} command
+ * @param {string[]} args
+ * @param {import('node:child_process').SpawnSyncOptions} [options]
+ */
 export function run(command, args, options = {}) {
   const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
   if (error) fail(`${command} could not be started: ${error.message}`);
   if (status !== 0) process.exit(status ?? 1);
 }
 
+/**
+ * @param {string} message
+ * @returns {never}
+ */
 export function fail(message) {
   console.error(message);
   process.exit(1);

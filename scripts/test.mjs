@@ -10,6 +10,7 @@ import { fail, root, run, setUp } from './setup.mjs';
 
 const paths = process.argv.slice(2).map((path) => relative(root, path).replaceAll('\\', '/'));
 setUp();
+/** @type {(args: string[], env?: NodeJS.ProcessEnv) => void} */
 const node = (args, env = {}) => run(process.execPath, args, { env: { ...process.env, ...env } });
 
 if (paths.length === 0) {
@@ -23,15 +24,10 @@ const files = sourceFiles('src', 'contract', 'server', 'world', 'scripts', 'test
   (file) => file.endsWith('.test.ts') && (paths.length === 0 || paths.some((path) => file.startsWith(path))),
 );
 if (files.length === 0) fail(`There are no tests in ${paths.join(', ')}.`);
-const {
-  inNode = [],
-  panels = [],
-  globes = [],
-  journeys = [],
-} = files.reduce((groups, file) => {
-  const kind = kindOf(file);
-  return Object.assign(groups, { [kind]: [...(groups[kind] ?? []), file] });
-}, {});
+const kinds = files.map(kindOf);
+const [inNode = [], panels = [], globes = [], journeys = []] = ['inNode', 'panels', 'globes', 'journeys'].map((kind) =>
+  files.filter((_, index) => kinds[index] === kind),
+);
 
 vitest('node', inNode);
 if (inNode.length < files.length) await ensureBrowser();
@@ -41,6 +37,7 @@ vitest('browser', globes);
 if (journeys.length > 0) buildPage();
 vitest('journeys', journeys);
 
+/** @param {string} file */
 function kindOf(file) {
   if (file.startsWith('tests/')) return 'journeys';
   if (!file.endsWith('.browser.test.ts')) return 'inNode';
@@ -48,6 +45,11 @@ function kindOf(file) {
   return drawsGlobe ? 'globes' : 'panels';
 }
 
+/**
+ * @param {string} project
+ * @param {string[]} chosen
+ * @param {NodeJS.ProcessEnv} [env]
+ */
 function vitest(project, chosen, env) {
   if (chosen.length === 0) return;
   // All of the Node tests would make a longer command line than some systems take.

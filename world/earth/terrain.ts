@@ -55,7 +55,7 @@ function weights(t: number): [number, number, number, number] {
 
 let heights: { width: number; height: number; metres: Float32Array } | undefined;
 
-/** Every ten minutes of arc, from 180° W and 90° N; scripts/earthData.mjs says how they are coded. */
+/** Every ten minutes of arc, from 180° W and 90° N; scripts/earthData.ts says how they are coded. */
 function stored() {
   if (!heights) {
     const { width, height, data } = PNG.sync.read(readFileSync(new URL('./packs/elevation.png', import.meta.url)));

@@ -1,4 +1,4 @@
-// Builds the 3D models of aircraft in public/models: `node scripts/aircraftModels.mjs`.
+// Builds the 3D models of aircraft in public/models: `npx tsx scripts/aircraftModels.ts`.
 //
 // Metres, Y up, nose towards -X, wheels on the lower face of the box, whose middle is the origin. The page relies on
 // each model's radius, its height and where its tail ends: see src/layers/aircraft/drawing/modelSpecs.ts.
@@ -16,14 +16,54 @@ const MATERIALS = {
   rotor: [0.6, 0.63, 0.68, 0.16],
 };
 
+type Material = keyof typeof MATERIALS;
+type SurfaceMaterial = Exclude<Material, 'rim'>;
+type Point = [x: number, y: number, z: number];
+type Pair = [number, number];
+type Triangle = [number, number, number];
+/** A cross-section of a round body. `flat` is its height as a share of its width. */
+type Station = [x: number, radius: number, y?: number, flat?: number];
+type Wheel = [x: number, z: number, radius: number, legTop: number];
+
+interface Part {
+  points: Point[];
+  triangles: Triangle[];
+}
+
+interface Skin {
+  /** As a share of the chord. */
+  thickness?: number;
+  material?: SurfaceMaterial;
+}
+
+/** A wing or a fin: where its leading edge starts, its chord at the root and at the tip, and how far back the tip is. */
+interface Blade extends Skin {
+  x: number;
+  y: number;
+  root: number;
+  tip: number;
+  sweep: number;
+}
+
+interface Wing extends Blade {
+  /** From the middle of the aircraft to the wing's root, and to its tip. */
+  from?: number;
+  span: number;
+  rise?: number;
+}
+
+const AXES = [0, 1, 2] as const;
+const byAxis = (compute: (axis: 0 | 1 | 2) => number): Point => [compute(0), compute(1), compute(2)];
+const emptyPart = (): Part => ({ points: [], triangles: [] });
+
 /** Triangles by material. */
 class Shape {
-  parts = Object.fromEntries(['skin', 'metal', 'glass', 'rotor'].map((name) => [name, { points: [], triangles: [] }]));
+  parts = { skin: emptyPart(), metal: emptyPart(), glass: emptyPart(), rotor: emptyPart() };
 
   /** Skins rings of equally many points, one after the other, and closes both ends. */
-  loft(rings, material = 'skin') {
+  loft(rings: Point[][], material: SurfaceMaterial = 'skin') {
     const { points, triangles } = this.parts[material];
-    const size = rings[0].length;
+    const size = rings[0]!.length;
     const start = points.length;
     points.push(...rings.flat());
     for (let ring = 0; ring < rings.length - 1; ring++) {
@@ -34,11 +74,11 @@ class Shape {
       }
     }
     for (const [ring, flips] of [
-      [rings[0], false],
-      [rings.at(-1), true],
-    ]) {
+      [rings[0]!, false],
+      [rings.at(-1)!, true],
+    ] as const) {
       const first = start + (flips ? (rings.length - 1) * size : 0);
-      const middle = points.push([0, 1, 2].map((axis) => ring.reduce((sum, point) => sum + point[axis], 0) / size)) - 1;
+      const middle = points.push(byAxis((axis) => ring.reduce((sum, point) => sum + point[axis], 0) / size)) - 1;
       for (let i = 0; i < size; i++) {
         const [a, b] = [first + i, first + ((i + 1) % size)];
         triangles.push(flips ? [a, b, middle] : [b, a, middle]);
@@ -46,8 +86,8 @@ class Shape {
     }
   }
 
-  /** A round body along X, from stations [x, radius, height of its middle, share of its height]. */
-  body(stations, { z = 0, sides = 20, material } = {}) {
+  /** A round body along X. */
+  body(stations: Station[], { z = 0, sides = 20, material }: Skin & { z?: number; sides?: number } = {}) {
     this.loft(
       stations.map(([x, radius, y = 0, flat = 1]) =>
         circle(sides, (up, side) => [x, y + radius * flat * up, z + radius * side]),
@@ -57,16 +97,16 @@ class Shape {
   }
 
   /** Both wings, or both halves of a tailplane. */
-  wing(part) {
+  wing(part: Wing) {
     this.wingThrough(wingSections(part), part);
   }
 
   /** In one piece, since the rim would show where two of them meet. */
-  wingThrough(sections, { thickness = 0.12, material } = {}) {
+  wingThrough(sections: ReturnType<typeof wingSections>, { thickness = 0.12, material }: Skin = {}) {
     for (const side of [1, -1]) {
       this.loft(
         sections.map(({ x, y, z, chord }) => {
-          const ring = profile(chord, thickness).map(([along, up]) => [x + along, y + up, side * z]);
+          const ring = profile(chord, thickness).map(([along, up]): Point => [x + along, y + up, side * z]);
           return side < 0 ? ring : ring.reverse(); // so that the mirrored half isn't inside out
         }),
         material,
@@ -74,7 +114,17 @@ class Shape {
     }
   }
 
-  fin({ x, y, root, tip, height, sweep, z = 0, lean = 0, thickness = 0.1 }) {
+  fin({
+    x,
+    y,
+    root,
+    tip,
+    height,
+    sweep,
+    z = 0,
+    lean = 0,
+    thickness = 0.1,
+  }: Blade & { height: number; z?: number; lean?: number }) {
     this.loft(
       [0, 0.5, 1].map((share) =>
         profile(root + (tip - root) * share, thickness).map(([along, side]) => [
@@ -86,7 +136,7 @@ class Shape {
     );
   }
 
-  engines({ x, y, z, radius, length }) {
+  engines({ x, y, z, radius, length }: Record<'x' | 'y' | 'z' | 'radius' | 'length', number>) {
     for (const side of [z, -z]) {
       this.body(
         [
@@ -109,7 +159,7 @@ class Shape {
   }
 
   /** A propeller that turns, seen from the front. */
-  propeller({ x, y, z = 0, radius }) {
+  propeller({ x, y, z = 0, radius }: { x: number; y: number; z?: number; radius: number }) {
     this.body(
       [
         [x - 0.02, radius, y],
@@ -127,41 +177,42 @@ class Shape {
   }
 
   /** Wheels that stand on the ground, each with its leg up to the hull. */
-  gear(ground, wheels) {
+  gear(ground: number, wheels: Wheel[]) {
     for (const [x, z, radius, top] of wheels) {
-      const wheel = (offset) =>
+      const wheel = (offset: number) =>
         circle(14, (up, along) => [x + radius * along, ground + radius + radius * up, z + offset]);
       this.loft([wheel(-radius * 0.45), wheel(radius * 0.45)], 'glass');
-      const leg = (y) => circle(8, (along, side) => [x + radius * 0.2 * along, y, z + radius * 0.2 * side]);
+      const leg = (y: number) => circle(8, (along, side) => [x + radius * 0.2 * along, y, z + radius * 0.2 * side]);
       this.loft([leg(ground + radius), leg(top)], 'metal');
     }
   }
 
   /** A windscreen: a dark patch that lies close over the nose. */
-  windscreen(stations) {
+  windscreen(stations: Station[]) {
     this.body(stations, { sides: 16, material: 'glass' });
   }
 }
 
-function circle(sides, place) {
+function circle(sides: number, place: (cosine: number, sine: number) => Point): Point[] {
   return Array.from({ length: sides }, (_, i) => place(cos((2 * PI * i) / sides), sin((2 * PI * i) / sides)));
 }
 
 /** An aerofoil: points along its chord and across it. */
-function profile(chord, thickness) {
-  const shape = [
+function profile(chord: number, thickness: number): Pair[] {
+  const upperSide: Pair[] = [
     [0, 0],
     [0.02, 0.35],
     [0.1, 0.75],
     [0.3, 1],
     [0.6, 0.7],
     [1, 0.04],
-  ].map(([along, up]) => [along * chord, (up * thickness * chord) / 2]);
+  ];
+  const shape = upperSide.map(([along, up]): Pair => [along * chord, (up * thickness * chord) / 2]);
   const below = shape.slice(1).reverse();
-  return [...shape, ...below.map(([along, up]) => [along, -up])];
+  return [...shape, ...below.map(([along, up]): Pair => [along, -up])];
 }
 
-function wingSections({ x, y, root, tip, from = 0, span, sweep, rise = 0 }) {
+function wingSections({ x, y, root, tip, from = 0, span, sweep, rise = 0 }: Wing) {
   return [0, 0.35, 0.7, 1].map((share) => ({
     x: x + sweep * share,
     y: y + rise * share,
@@ -171,10 +222,21 @@ function wingSections({ x, y, root, tip, from = 0, span, sweep, rise = 0 }) {
 }
 
 /** Two or more jet engines under a low wing. `tail` is where the hull ends. */
-function airliner({ length, span, height, radius, axis, tail }) {
+function airliner({
+  length,
+  span,
+  height,
+  radius,
+  axis,
+  tail,
+}: Record<'length' | 'span' | 'height' | 'radius' | 'axis' | 'tail', number>) {
   const shape = new Shape();
   const [nose, end, ground, top] = [-length / 2, length / 2, -height / 2, height / 2];
-  const station = (share, size, y = 0) => [nose + length * share, radius * size, axis + radius * y];
+  const station = (share: number, size: number, y = 0): Station => [
+    nose + length * share,
+    radius * size,
+    axis + radius * y,
+  ];
   shape.body(
     [
       station(0, 0.04, -0.3),
@@ -415,23 +477,24 @@ function helicopter() {
     ],
     { sides: 12 },
   );
-  const mast = (y) => circle(8, (along, side) => [-0.9 + 0.09 * along, y, 0.09 * side]);
+  const mast = (y: number) => circle(8, (along, side) => [-0.9 + 0.09 * along, y, 0.09 * side]);
   shape.loft([mast(axis + 1.2), mast(1.63)], 'metal');
-  const rotor = (y) => circle(40, (along, side) => [-0.9 + 5.1 * along, y, 5.4 * side]);
+  const rotor = (y: number) => circle(40, (along, side) => [-0.9 + 5.1 * along, y, 5.4 * side]);
   shape.loft([rotor(1.6), rotor(1.63)], 'rotor');
   for (const angle of [0.6, 0.6 + PI]) {
     const [along, across] = [cos(angle), sin(angle)];
-    const blade = (reach) =>
-      [
-        [0.16, 1.66],
-        [0.16, 1.6],
-        [-0.16, 1.6],
-        [-0.16, 1.66],
-      ].map(([off, y]) => [-0.9 + reach * along - off * across, y, reach * across + off * along]);
+    const section: Pair[] = [
+      [0.16, 1.66],
+      [0.16, 1.6],
+      [-0.16, 1.6],
+      [-0.16, 1.66],
+    ];
+    const blade = (reach: number) =>
+      section.map(([off, y]): Point => [-0.9 + reach * along - off * across, y, reach * across + off * along]);
     shape.loft([blade(0.2), blade(5.1)], 'metal');
   }
   shape.fin({ x: 4.6, y: -0.7, root: 0.5, tip: 0.6, height: 2, sweep: 0.5 });
-  const tailRotor = (z) => circle(20, (along, up) => [5.1 + 0.8 * along, 0.15 + 0.8 * up, z]);
+  const tailRotor = (z: number) => circle(20, (along, up) => [5.1 + 0.8 * along, 0.15 + 0.8 * up, z]);
   shape.loft([tailRotor(0.25), tailRotor(0.28)], 'rotor');
   shape.wing({ x: 3, y: axis + 0.3, root: 0.5, tip: 0.4, span: 1, sweep: 0 });
   for (const side of [0.95, -0.95]) {
@@ -445,7 +508,7 @@ function helicopter() {
       { z: side, sides: 8, material: 'metal' },
     );
     for (const x of [-2.2, 0]) {
-      const strut = (y, z) => circle(8, (along, across) => [x + 0.05 * along, y, z + 0.05 * across]);
+      const strut = (y: number, z: number) => circle(8, (along, across) => [x + 0.05 * along, y, z + 0.05 * across]);
       shape.loft([strut(-1.6, side), strut(axis - 0.5, side * 0.5)], 'metal');
     }
   }
@@ -497,7 +560,7 @@ function fighter() {
   return shape;
 }
 
-/** Each with its radius and its height above the ground, to which it is drawn out exactly. */
+/** Each with its radius and its height above the ground, to which it is scaled exactly. */
 const MODELS = {
   airplane: {
     radius: 34.41,
@@ -518,66 +581,66 @@ const MODELS = {
 };
 
 for (const [name, { shape, radius, belly }] of Object.entries(MODELS)) {
-  drawOut(shape, radius, belly);
+  fitToSize(shape, radius, belly);
   writeFileSync(join(root, 'public/models', `${name}.glb`), toGlb(name, shape));
 }
 
 /** Moves the middle of the box to the origin and gives it the height and the radius that are asked for. */
-function drawOut({ parts }, radius, belly) {
+function fitToSize({ parts }: Shape, radius: number, belly: number) {
   const points = Object.values(parts).flatMap((part) => part.points);
-  const [low, high] = [Math.min, Math.max].map((pick) =>
-    [0, 1, 2].map((axis) => points.reduce((best, point) => pick(best, point[axis]), pick === Math.min ? 1e9 : -1e9)),
-  );
-  const half = high.map((value, axis) => (value - low[axis]) / 2);
+  const low = byAxis((axis) => Math.min(...points.map((point) => point[axis])));
+  const high = byAxis((axis) => Math.max(...points.map((point) => point[axis])));
+  const half = byAxis((axis) => (high[axis] - low[axis]) / 2);
   const flat = Math.sqrt(radius ** 2 - belly ** 2) / hypot(half[0], half[2]);
-  const scale = [flat, belly / half[1], flat];
+  const scale: Point = [flat, belly / half[1], flat];
   for (const point of points) {
-    for (const axis of [0, 1, 2]) point[axis] = (point[axis] - (low[axis] + high[axis]) / 2) * scale[axis];
+    for (const axis of AXES) point[axis] = (point[axis] - (low[axis] + high[axis]) / 2) * scale[axis];
   }
 }
 
-/** Corners that are nearly flat are shaded as one surface; `leastCosine` says how nearly. */
-function shade({ points, triangles }, leastCosine = 0.6) {
+/** Corners that are nearly flat are shaded as one surface; `minCosine` says how nearly. */
+function shade({ points, triangles }: Part, minCosine = 0.6) {
   const normals = triangles.map(([a, b, c]) => {
-    const [u, v] = [b, c].map((corner) => points[corner].map((value, axis) => value - points[a][axis]));
-    const normal = [u[1] * v[2] - u[2] * v[1], u[2] * v[0] - u[0] * v[2], u[0] * v[1] - u[1] * v[0]];
+    const edgeTo = (corner: number) => byAxis((axis) => points[corner]![axis] - points[a]![axis]);
+    const [u, v] = [edgeTo(b), edgeTo(c)];
+    const normal: Point = [u[1] * v[2] - u[2] * v[1], u[2] * v[0] - u[0] * v[2], u[0] * v[1] - u[1] * v[0]];
     const length = hypot(...normal);
-    return length > 1e-9 ? normal.map((value) => value / length) : null;
+    return length > 1e-9 ? byAxis((axis) => normal[axis] / length) : null;
   });
-  const faces = new Map();
+  const faces = new Map<number, number[]>();
   triangles.forEach((triangle, face) => {
     if (normals[face]) for (const corner of triangle) faces.set(corner, [...(faces.get(corner) ?? []), face]);
   });
-  const vertices = { positions: [], normals: [], indices: [] };
-  const known = new Map();
+  const vertices: Record<'positions' | 'normals' | 'indices', number[]> = { positions: [], normals: [], indices: [] };
+  const known = new Map<string, number>();
   triangles.forEach((triangle, face) => {
     const own = normals[face];
     if (!own) return;
     for (const corner of triangle) {
       const near = faces
-        .get(corner)
-        .map((each) => normals[each])
-        .filter((each) => each.reduce((sum, value, axis) => sum + value * own[axis], 0) > leastCosine);
-      const sum = [0, 1, 2].map((axis) => near.reduce((total, each) => total + each[axis], 0));
+        .get(corner)!
+        .map((each) => normals[each]!)
+        .filter((each) => each.reduce((sum, value, axis) => sum + value * own[axis]!, 0) > minCosine);
+      const sum = byAxis((axis) => near.reduce((total, each) => total + each[axis], 0));
       const normal = sum.map((value) => Math.round((127 * value) / hypot(...sum)));
       const key = `${corner}|${normal}`;
       if (!known.has(key)) {
         known.set(key, vertices.positions.length / 3);
-        vertices.positions.push(...points[corner]);
+        vertices.positions.push(...points[corner]!);
         vertices.normals.push(...normal, 0);
       }
-      vertices.indices.push(known.get(key));
+      vertices.indices.push(known.get(key)!);
     }
   });
   return vertices;
 }
 
-function toGlb(name, { parts }) {
-  const bufferViews = [];
-  const accessors = [];
-  const chunks = [];
+function toGlb(name: string, { parts }: Shape) {
+  const bufferViews: object[] = [];
+  const accessors: object[] = [];
+  const chunks: Buffer[] = [];
   let offset = 0;
-  const add = (array, target, accessor, byteStride) => {
+  const add = (array: ArrayBufferView, target: number, accessor: object, byteStride?: number) => {
     const bytes = Buffer.from(array.buffer);
     const padded = Buffer.concat([bytes, Buffer.alloc((4 - (bytes.length % 4)) % 4)]);
     bufferViews.push({
@@ -594,14 +657,14 @@ function toGlb(name, { parts }) {
   const hull = shade(parts.skin, -1);
   const surfaces = Object.entries(parts)
     .filter(([, { triangles }]) => triangles.length > 0)
-    .map(([material, part]) => ({ material, ...shade(part) }));
+    .map(([material, part]) => ({ material: material as Material, ...shade(part) }));
   // Once more, inside out: the page widens it by a pixel, so that the aircraft gets a dark rim.
   surfaces.push({ ...hull, material: 'rim', indices: hull.indices.toReversed() });
   const primitives = surfaces.map(({ material, positions, normals, indices }, index) => {
     const floats = new Float32Array(positions);
     const count = floats.length / 3;
-    const bound = (pick) =>
-      [0, 1, 2].map((axis) => floats.filter((_, i) => i % 3 === axis).reduce((a, b) => pick(a, b)));
+    const bound = (pick: typeof Math.min) =>
+      byAxis((axis) => floats.filter((_, i) => i % 3 === axis).reduce((a, b) => pick(a, b)));
     return {
       attributes: {
         POSITION: add(floats, 34962, {
@@ -637,7 +700,7 @@ function toGlb(name, { parts }) {
       name: material,
       pbrMetallicRoughness: { baseColorFactor: MATERIALS[material], metallicFactor: 0, roughnessFactor: 0.6 },
       doubleSided: material !== 'rim',
-      ...(MATERIALS[material][3] < 1 && { alphaMode: 'BLEND' }),
+      ...(MATERIALS[material][3]! < 1 && { alphaMode: 'BLEND' }),
     })),
     buffers: [{ byteLength: offset }],
     bufferViews,
@@ -650,7 +713,7 @@ function toGlb(name, { parts }) {
   header.write('glTF');
   header.writeUInt32LE(2, 4);
   header.writeUInt32LE(28 + json.length + binary.length, 8);
-  const chunk = (type, data) => {
+  const chunk = (type: string, data: Buffer) => {
     const head = Buffer.alloc(8);
     head.writeUInt32LE(data.length, 0);
     head.write(type, 4, 'latin1');

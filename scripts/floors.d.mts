@@ -1,1 +1,0 @@
-export function faultsOf(path: string, code?: string): string[];
