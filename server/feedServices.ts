@@ -8,7 +8,7 @@ import { createUpstream } from './upstream/createUpstream.ts';
 import { createDiskCache } from './upstream/diskCache.ts';
 import { createPauseBook } from './upstream/pauseBook.ts';
 
-/** What feeds share for as long as the server runs: unlike the keys, it outlives every change in the settings panel. */
+/** The services that last as long as the server. They are kept when the feeds are rebuilt after a change of keys. */
 export type LastingServices = Omit<FeedServices, 'settings' | 'signal'>;
 
 export interface LastingServicesOptions {

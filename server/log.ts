@@ -1,9 +1,9 @@
-/** Lines for whoever runs the server; no key and no query ever gets into them. */
+/** The server's log. Keys and URL queries are removed from every line. */
 export interface Log {
   info(text: string): void;
-  /** `cause` is told in its own words, and those of what caused it. */
+  /** Logs the text with the message of `cause`, and of its causes. */
   problem(text: string, cause?: unknown): void;
-  /** Never shows these again. */
+  /** Removes these secrets from all later lines. */
   hide(secrets: readonly string[]): void;
 }
 
@@ -27,7 +27,7 @@ export function createLog(write: (line: string) => void = console.log): Log {
 
 function describeCause(cause: unknown): string {
   if (!(cause instanceof Error)) return String(cause);
-  // Mistakes in our own code throw these: then the place helps more than the words.
+  // These errors usually mean a bug in our own code, so the stack trace is logged.
   const isMistake = [TypeError, ReferenceError, RangeError].includes(cause.constructor as typeof TypeError);
   if (isMistake && !cause.cause && cause.stack) return cause.stack;
   // These quote what an outside service sent.

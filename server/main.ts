@@ -14,7 +14,7 @@ try {
   const server = await startServer(settings, { dev, log, packs: OUTSIDE_PACKS });
   console.log(describeStart(server.url, settings));
 
-  // Whatever an outside service makes a feed stumble over, the others go on.
+  // An unexpected error in one feed must not end the server.
   process.on('uncaughtException', (error) => log.problem('A feed failed unexpectedly', error));
 
   let isEnding = false;

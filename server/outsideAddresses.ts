@@ -7,9 +7,9 @@ export interface OutsideService {
   readonly setting: string;
   /** Without a slash at the end. */
   readonly url: string;
-  /** How messages to the user call it. */
+  /** Its name in messages to the user. */
   readonly title: string;
-  /** Most calls under way at a time. */
+  /** Maximum number of concurrent calls. */
   readonly atOnce?: number;
   /** Shortest time from the start of one call to the start of the next. */
   readonly spacingMs?: number;

@@ -85,7 +85,7 @@ function readEnvFile(path: string): Readonly<Record<string, string | undefined>>
   }
 }
 
-/** The address to listen on, as browsers write it, unless it means "all of them". */
+/** The listening address as a host name in a URL; none for "all interfaces". */
 function ownNames(host: string): string[] {
   if (host === '0.0.0.0' || host === '::') return [];
   return [host.includes(':') ? `[${host}]` : host];

@@ -69,7 +69,7 @@ export async function startServer(
       const { incoming, outgoing } = bindings as HttpBindings;
       connections.set(request, { incoming, outgoing });
       const response = await application.handle(request, { fromThisMachine: isLocal(incoming.socket) });
-      // Nobody would ever close the file or the camera's stream of a caller who has left already.
+      // The client has disconnected: close the file or the camera's stream here, as nothing will read it.
       if (outgoing.destroyed) await response.body?.cancel().catch(() => {});
       return response;
     },
@@ -128,7 +128,7 @@ function listen(server: Server, host: string, port: number): Promise<void> {
   });
 }
 
-/** Parsing an address folds `..`, `\` and the like; a path that changes by it could pass a filter in front of us. */
+/** URL parsing resolves `..`, `\` and the like. A path that changes that way could bypass a proxy's path filter. */
 function isExactPath(target = ''): boolean {
   const path = target.split('?', 1)[0]!;
   return path.startsWith('/') && new URL(`http://localhost${path}`).pathname === path;

@@ -39,7 +39,7 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
       ...FAKE_MICROPHONE,
     ],
   });
-  // The first picture takes the simulated Earth so long that a page would give the map up.
+  // The simulated Earth's first tile takes so long that the page would time out, so fetch one ahead.
   await fetch(`${world.settings.ZLM_ESRI_IMAGERY_URL}/tile/0/0/0`);
 
   return {
@@ -81,7 +81,7 @@ export async function startServerOver(world: RunningWorld, settings: Record<stri
   };
 }
 
-/** Waits until the loading screen is gone and the view of the address stands. */
+/** Waits until the loading screen is gone and the link's view has been restored. */
 export async function untilReady(page: Page): Promise<void> {
   await page.locator('#loading-screen.hidden').waitFor({ state: 'attached', timeout: 60_000 });
   await page.waitForFunction(() => window.__zelmora?.application?.getState().status === 'ready');

@@ -33,13 +33,13 @@ export async function answerWithFault(
   }
 }
 
-/** The world as a service sees it that is stuck in the past. */
+/** The world as a service sees it: under the fault `old`, its clock is set back. */
 export function worldUnder(fault: Fault | undefined, world: World): World {
   if (fault?.kind !== 'old') return world;
   return { ...world, clock: { now: () => world.clock.now() - fault.ageMs } };
 }
 
-/** Blanks as fast as the caller takes them. */
+/** An endless stream of spaces. */
 function endless(): ReadableStream<Uint8Array> {
   const blanks = new Uint8Array(65_536).fill(32);
   return new ReadableStream({ pull: (controller) => controller.enqueue(blanks) });

@@ -8,11 +8,11 @@ import { pictureOfEarth } from './drawing/earthPainter.ts';
 import { reportsAt } from './earth/air/receivers.ts';
 import { startWorld } from './worldServer.ts';
 
-// What the page saves or the server keeps is simulated too, and goes when the program ends.
+// Saved keys and caches go into a temporary folder, which is removed at exit.
 const folder = mkdtempSync(join(tmpdir(), 'zelmora-world-'));
 const world = await startWorld({ port: Number(process.env.ZLM_WORLD_PORT) || 0 });
 
-// The first look at the sky, and the first picture, take seconds that no page should wait for.
+// The first aircraft positions and the first tile take seconds to compute, so do that before a page asks.
 reportsAt(1, world.clock.now() / 1000);
 void pictureOfEarth('aerial', { z: 0, x: 0, y: 0 });
 

@@ -4,7 +4,7 @@
  */
 export function refuseKey(key: string | null, refusal: { status: number; body: object | string }): Response | null {
   if (key === 'simulated') return null;
-  // Nobody can follow there, so the caller sees a failed connection.
+  // The redirect can't be followed, so the caller sees a failed connection.
   if (key === 'unreachable') return Response.redirect('http://unreachable.invalid/', 307);
   const { status, body } = refusal;
   return typeof body === 'string' ? new Response(body, { status }) : Response.json(body, { status });

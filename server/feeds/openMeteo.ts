@@ -24,7 +24,7 @@ export const weatherEffects: Feed = (services) => [
   },
 ];
 
-/** One answer for each tenth of a degree: the forecast model knows no finer. */
+/** Cached for each tenth of a degree, which is the resolution of the forecast model. */
 export function localWeather(
   { settings, upstream }: Pick<FeedServices, 'settings' | 'upstream'>,
   { lat, lon }: Point,
@@ -57,7 +57,7 @@ const NAMES = {
 
 const Forecast = v.object({
   current: v.intersect([
-    // Without a zone, which is Greenwich's.
+    // The time has no zone and is UTC.
     v.object({ time: v.pipe(v.string(), v.regex(/^\d{4}-\d\d-\d\dT\d\d:\d\d$/)) }),
     v.record(v.string(), v.unknown()),
   ]),

@@ -12,14 +12,14 @@ import { compress } from './compress.ts';
 import { answerError, HttpError } from './httpError.ts';
 import { createRouter, type Match, type Router } from './router.ts';
 
-/** The whole server but its port: from request to response. */
+/** The server as a function from request to response, without a port. */
 export interface Application {
   handle(request: Request, caller?: Caller): Promise<Response>;
   close(): void;
 }
 
 interface Caller {
-  /** The keys can only be seen and changed from here. */
+  /** Only callers on this machine may see and change the keys. */
   readonly fromThisMachine: boolean;
 }
 
@@ -64,7 +64,7 @@ export function createApplication({ settings, feeds, services, pages, log }: App
     return { settings, instance: randomUUID(), router, end: () => ending.abort() };
   }
 
-  /** After the answer that is being written. The port stays open. */
+  /** Rebuilds the feeds once the current response has been sent. The port stays open. */
   function rebuildSoon(): void {
     setImmediate(() => {
       if (isClosed) return;

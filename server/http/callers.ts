@@ -2,13 +2,15 @@ import { HttpError } from './httpError.ts';
 
 const LOCAL_NAMES = new Set(['localhost', '127.0.0.1', '[::1]']);
 
-/** A foreign name that leads to this machine could make a browser take a foreign page for ours. */
+/** Rejects unknown host names. This prevents DNS rebinding, where a foreign site points its name at this machine. */
 export function checkHost({ hostname }: URL, allowedHosts: readonly string[]): void {
   if (LOCAL_NAMES.has(hostname) || allowedHosts.includes(hostname)) return;
   throw new HttpError(403, 'This server does not answer under that name.');
 }
 
-/** Any open web page could otherwise spend the user's keys. Local programs send neither header and are let in. */
+/**
+ * Rejects requests from other sites, which could spend the user's keys. Local programs send neither header and pass.
+ */
 export function checkCaller({ method, headers }: Request, { host, pathname }: URL): void {
   const origin = headers.get('origin');
   const site = headers.get('sec-fetch-site');

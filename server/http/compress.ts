@@ -1,10 +1,10 @@
 import { promisify } from 'node:util';
 import { constants, gzip } from 'node:zlib';
 
-const SMALLEST_BYTES = 1024;
+const MIN_BYTES = 1024;
 const COMPRESSIBLE = /^(text\/|application\/(.+\+)?(json|xml|wasm|javascript)\b|image\/svg|model\/)|ndjson/;
 
-/** Packs longer texts for callers that take gzip. */
+/** Compresses longer texts for clients that accept gzip. */
 export async function compress(request: Request, response: Response): Promise<Response> {
   const { status, headers } = response;
   if (status !== 200 || !response.body || headers.has('content-encoding')) return response;
@@ -13,8 +13,8 @@ export async function compress(request: Request, response: Response): Promise<Re
   if (!acceptsGzip(request)) return response;
 
   const bytes = new Uint8Array(await response.arrayBuffer());
-  if (bytes.byteLength < SMALLEST_BYTES) return new Response(bytes, { status, headers });
-  // Most callers sit on this machine: packing must cost less than it saves.
+  if (bytes.byteLength < MIN_BYTES) return new Response(bytes, { status, headers });
+  // Most clients are on this machine, so fast compression matters more than small size.
   const packed = await promisify(gzip)(bytes, { level: constants.Z_BEST_SPEED });
   headers.set('content-encoding', 'gzip');
   headers.set('content-length', String(packed.byteLength));

@@ -27,7 +27,7 @@ export function packJson(value: Readonly<Record<string, unknown>>): PackedJson {
   return { deflated, crc: crc32(text), length: text.byteLength, isEmpty: text.byteLength === 1 };
 }
 
-/** Sends the packed bytes as they are; only a caller that takes no gzip gets them unpacked. */
+/** Sends the compressed bytes as they are; decompresses them only for a client that doesn't accept gzip. */
 export function packedResponse(
   request: Request,
   packed: PackedJson,

@@ -2,7 +2,7 @@ import { PROVIDER_KEYS, type ProviderKeyName } from '../../contract/keySetupCore
 import type { PageEnvironment } from '../../contract/pageAddresses.ts';
 import type { Settings } from '../settings.ts';
 
-/** Adds to the page what it must know of this server. */
+/** Adds this server's settings to the page's HTML. */
 export function completePage(html: string, { settings, instance }: { settings: Settings; instance: string }): string {
   const environment = JSON.stringify(describeEnvironment(settings)).replaceAll('<', '\\u003c');
   const additions = [

@@ -1,6 +1,6 @@
 import { HttpError } from './httpError.ts';
 
-/** A number from the query within its limits; anything else is the caller's mistake. */
+/** Reads a number from the query. Throws a 400 when it is not within the limits. */
 export function readNumber(query: URLSearchParams, name: string, least: number, most: number): number {
   const text = query.get(name)?.trim();
   const value = text ? Number(text) : Number.NaN;

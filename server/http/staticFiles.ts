@@ -74,7 +74,7 @@ async function openFile(folder: string, pathname: string): Promise<FileHandle | 
   if (!segments.every((segment) => segment && /^[^./\\\0][^/\\\0]*$/.test(segment))) return undefined;
   const root = await realpath(folder).catch(() => folder);
   const path = join(root, ...(segments as string[]));
-  // Also tells apart names that a file system takes for the same, and links that lead out.
+  // Also rejects symbolic links, and names that differ only in case on a file system that ignores it.
   if ((await realpath(path).catch(() => undefined)) !== path) return undefined;
   const file = await open(path);
   if ((await file.stat()).isFile()) return file;

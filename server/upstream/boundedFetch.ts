@@ -16,7 +16,7 @@ export interface BoundedFetchOptions {
   gateFor(url: string | URL): ServiceGate;
   fetchImpl: typeof fetch;
   now: () => number;
-  /** Ends every call. */
+  /** Aborts all calls. */
   signal?: AbortSignal;
 }
 
@@ -26,7 +26,10 @@ export interface BoundedFetch {
 }
 
 export function createBoundedFetch({ userAgent, gateFor, fetchImpl, now, signal }: BoundedFetchOptions): BoundedFetch {
-  /** Waits for a turn, calls, and hands the accepted answer to `use` while the turn and the time limit last. */
+  /**
+   * Waits in the service's queue, fetches, and passes the response to `use`, which runs within the same slot and
+   * timeout.
+   */
   async function call<T>(request: UpstreamRequest, use: (response: Response) => Promise<T>): Promise<T> {
     const gate = gateFor(request.url);
     const tooLate = () => new UpstreamError('timeout', `${gate.title} did not answer in time.`);
@@ -130,7 +133,7 @@ export function describeAnswer(answer: Omit<UpstreamAnswer, 'text' | 'json'>): U
   return { ...answer, text, json: () => JSON.parse(text()) };
 }
 
-/** Leaves out cookies and whatever else concerns only the service and us. The body comes unpacked. */
+/** Drops cookies and other headers that the page must not see. The body is already decompressed. */
 function handOn({ status, headers, body }: Response): Response {
   const names = ['content-range', 'accept-ranges', 'etag', 'last-modified'];
   if (!headers.has('content-encoding')) names.push('content-length');
@@ -140,10 +143,12 @@ function handOn({ status, headers, body }: Response): Response {
   return new Response(body, { status, headers: kept });
 }
 
-/** A stranger's HTML would run as our page, and any text would be read to its end to be packed. */
+/**
+ * Only media is passed on: foreign HTML would run with our origin, and text would be buffered whole for compression.
+ */
 const MEDIA = /^((video|audio)\/[\w.-]+|image\/(jpeg|png|webp)|application\/(vnd\.apple\.|x-)mpegurl)\s*(;[^,]*)?$/i;
 
-/** Counts decoded bytes, so that a small packed answer can't unfold without end. */
+/** Counts decompressed bytes, so that a small compressed response can't fill the memory. */
 async function readWithin(response: Response, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {
   const chunks: Uint8Array[] = [];
   let length = 0;

@@ -18,7 +18,7 @@ export interface UpstreamOptions {
   /** Looked up at each call. */
   fetchImpl?: typeof fetch;
   now?: () => number;
-  /** Ends every call. */
+  /** Aborts all calls. */
   signal?: AbortSignal;
 }
 
@@ -75,7 +75,7 @@ export function createUpstream({
     });
   }
 
-  /** Brings an answer back from the disk, once for all who want it. */
+  /** Loads a response from the disk cache; concurrent callers share one read. */
   function restore<T>(key: string, call: UpstreamCall<T>): Promise<void> {
     const work =
       restoring.get(key) ??

@@ -5,7 +5,7 @@ import { crc32 } from 'node:zlib';
 import { writeFileAtomically } from '../files/writeFileAtomically.ts';
 import { HOUR_MS, type UpstreamAnswer } from './upstream.ts';
 
-/** Answers of outside services as they came, each with the time when it came. */
+/** Raw responses of outside services, each with the time it was received. */
 export interface DiskCache {
   read(key: string): Promise<StoredAnswer | undefined>;
   /** Never fails: what can't be written is fetched again. */
@@ -61,7 +61,7 @@ export function createDiskCache({ folder, maxBytes = 1024 ** 3, onWriteFailure }
       if (!file) return undefined;
       try {
         const answer = unpack(file);
-        // Nobody waits for the list of all files: it can take seconds.
+        // Not awaited: listing all files can take seconds.
         void files().then((known) => known.delete(name) && known.set(name, file.byteLength));
         return answer;
       } catch {
@@ -91,7 +91,7 @@ export function createDiskCache({ folder, maxBytes = 1024 ** 3, onWriteFailure }
   };
 }
 
-/** Keys may hold addresses, so names don't show them. */
+/** A cache key may contain a URL with a secret, so the file name is its hash. */
 const fileName = (key: string) => createHash('sha256').update(key).digest('hex');
 
 function pack({ status, headers, receivedAt, bytes }: StoredAnswer): Uint8Array {

@@ -5,10 +5,10 @@ import { createMemoryCache } from './memoryCache.ts';
 import { type Keeping, type Kept, SECOND_MS } from './upstream.ts';
 import { UpstreamError } from './upstreamError.ts';
 
-/** Does costly work once for all who ask, keeps the result, and gives the old one when the work fails. */
+/** A cache for costly work: concurrent callers share one run, and get the last good result when it fails. */
 export interface Keeper {
   keep<T>(task: Task<T>): Promise<Kept<T>>;
-  /** The copy at hand, however old. */
+  /** The cached copy, however old. */
   find<T>(key: string): Copy<T> | undefined;
   /** Adds a copy from elsewhere, such as the disk. */
   add(key: string, copy: Copy): void;
@@ -17,7 +17,7 @@ export interface Keeper {
 
 interface Task<T> extends Keeping {
   key: string;
-  /** Who answers, for messages. */
+  /** The service's name, for messages. */
   title: string;
   timeLimitMs?: number;
   make(signal: AbortSignal): Promise<Copy<T>>;
@@ -37,7 +37,7 @@ export interface Copy<T = unknown> {
 export interface KeeperOptions {
   maxBytes: number;
   now: () => number;
-  /** Ends all work. */
+  /** Aborts all work. */
   signal?: AbortSignal;
 }
 
@@ -46,7 +46,7 @@ const MEMORY_FOR_FAILURES = 1024 ** 2;
 
 export function createKeeper({ maxBytes, now, signal }: KeeperOptions): Keeper {
   const copies = createMemoryCache<Copy>(maxBytes);
-  // Apart, or one playback of weather frames would push out every last good answer.
+  // A separate cache, or one playback of weather frames would evict every other response.
   const pictures = createMemoryCache<Copy>(maxBytes);
   const store = (key: string, copy: Copy) => (ArrayBuffer.isView(copy.value) ? pictures : copies).set(key, copy);
   const failures = createMemoryCache<{ error: UpstreamError; at: number }>(MEMORY_FOR_FAILURES);
@@ -56,7 +56,7 @@ export function createKeeper({ maxBytes, now, signal }: KeeperOptions): Keeper {
     const [copy, picture] = [copies.get(key), pictures.get(key)];
     return (copy && copy.confirmedAt >= (picture?.confirmedAt ?? 0) ? copy : picture) as Copy<T> | undefined;
   }
-  /** False for times ahead of the clock too, so that a clock set back makes nothing immortal. */
+  /** False for a time in the future too, so that entries still expire after the clock is set back. */
   const isWithin = (since: number, lengthMs: number) => now() >= since && now() - since < lengthMs;
 
   async function keep<T>(task: Task<T>): Promise<Kept<T>> {
@@ -75,7 +75,7 @@ export function createKeeper({ maxBytes, now, signal }: KeeperOptions): Keeper {
     }
   }
 
-  /** The work belongs to no caller: it goes on when all have left, and fills the cache. */
+  /** Starts the work. It continues when all callers have left, and fills the cache. */
   function start<T>({ key, title, timeLimitMs = DEFAULT_TIME_LIMIT_MS, freshMs, staleMs = 0, make }: Task<T>) {
     const tooLate = () => new UpstreamError('timeout', `${title} did not answer in time.`);
     const deadline = createDeadline(timeLimitMs, tooLate, signal);

@@ -1,4 +1,4 @@
-/** The values used last, as many as fit. */
+/** A least-recently-used cache with a size limit in bytes. */
 export interface MemoryCache<T> {
   get(key: string): T | undefined;
   set(key: string, value: T): void;

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { writeFileAtomically } from '../files/writeFileAtomically.ts';
 import { MINUTE_MS } from './upstream.ts';
 
-/** Remembers which services want to be left alone, so that restarting the server doesn't annoy them further. */
+/** Stores which services are paused after a refusal, so that the pauses survive a restart. */
 export interface PauseBook {
   find(service: string): Pause | undefined;
   write(service: string, pause: Pause): void;

@@ -1,11 +1,11 @@
 import { DAY_MS, MINUTE_MS, type Refusal, SECOND_MS } from './upstream.ts';
 
-/** How long a service is left alone after it refused a call, unless a feed knows better. */
+/** The default pause after a service has refused a call. */
 export function usualPause(refusal: Refusal): number {
   return refusal.status === 403 ? (refusal.retryAfterMs ?? MINUTE_MS) : busyPause(refusal);
 }
 
-/** For calls with a key: that one key was refused says nothing about the next. */
+/** The pause for calls with a key. A rejected key pauses nothing, since the next caller's key may be valid. */
 export function busyPause({ status, retryAfterMs }: Refusal): number {
   if (status === 429) return retryAfterMs ?? MINUTE_MS;
   if (status === 503) return retryAfterMs ?? 30 * SECOND_MS;

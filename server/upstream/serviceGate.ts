@@ -2,22 +2,22 @@ import type { Pause, PauseBook } from './pauseBook.ts';
 import { MINUTE_MS, SECOND_MS } from './upstream.ts';
 import { UpstreamError } from './upstreamError.ts';
 
-/** The door to one outside service: a queue that keeps its rhythm, and a pause after refusals. */
+/** Limits the calls to one outside service: a rate-limited queue, and a pause after refusals. */
 export interface ServiceGate {
   readonly title: string;
   readonly redirectHosts: readonly string[];
-  /** Waits for a turn. Call the result when the call is over. */
+  /** Waits for a free slot. Returns a function that releases it. */
   enter(signal: AbortSignal): Promise<() => void>;
   /** `status` is what the service refused with, if it answered at all. */
   pause(lengthMs: number, status?: number): void;
-  /** Tells how a call went: a service that hangs three times in a row is left alone for a while. */
+  /** Records a call's outcome. A service that times out three times in a row is paused. */
   note(outcome: 'answered' | 'silent'): void;
   getDiagnostics(): { name: string; underWay: number; waiting: number; pausedMs: number };
 }
 
 export interface ServiceGateOptions {
   title: string;
-  /** Most calls under way at a time. */
+  /** Maximum number of concurrent calls. */
   atOnce?: number;
   /** From the start of one call to the start of the next. */
   spacingMs?: number;

@@ -6,7 +6,8 @@ import type { UpstreamError } from './upstreamError.ts';
  */
 export interface Upstream {
   /**
-   * One address, asked once for all who want it, then kept. Callers share the value: don't change it.
+   * Fetches a URL and caches the result; concurrent callers share one request. They also share the value: don't change
+   * it.
    * The call goes on when a caller leaves, so nobody needs to hand over a signal.
    */
   get<T>(call: UpstreamCall<T>): Promise<Kept<T>>;
@@ -15,7 +16,7 @@ export interface Upstream {
   /** One bounded call of which nothing is shared or kept, such as a message or a login. */
   fetch(request: UpstreamRequest): Promise<UpstreamAnswer>;
   /**
-   * An answer of any length, fit to be handed on as it comes: live pictures and video. Only its beginning is awaited.
+   * Streams a response of any length, such as live pictures and video. Resolves when the response begins.
    */
   stream(request: UpstreamRequest): Promise<Response>;
   getDiagnostics(): UpstreamDiagnostics;
@@ -39,7 +40,7 @@ export interface UpstreamRequest {
    * and 503. With a key that may be wrong take `busyPause`, or nobody can try another one.
    */
   readonly pauseAfter?: (refusal: Refusal) => number;
-  /** Asks a second time after a passing fault: a lost connection or a 5xx. */
+  /** Retries once after a lost connection or a 5xx. */
   readonly retry?: boolean;
   /** Adds to the service's `redirectHosts`; for addresses from a table of their own, such as cameras. */
   readonly redirectHosts?: readonly string[];
@@ -57,7 +58,7 @@ export interface UpstreamAnswer {
   readonly status: number;
   readonly headers: Headers;
   readonly bytes: Uint8Array<ArrayBuffer>;
-  /** When it began to come. */
+  /** When the response began. */
   readonly receivedAt: number;
   text(): string;
   json(): unknown;
@@ -66,7 +67,7 @@ export interface UpstreamAnswer {
 export interface UpstreamCall<T> extends Omit<UpstreamRequest, 'signal'>, Keeping {
   /** Turns the answer into our own shape. What it throws counts as a failure of the service. */
   readonly read: (answer: UpstreamAnswer) => T | Promise<T>;
-  /** Names the answer in the cache, if not method, address, headers and body: needed when these hold a passing token. */
+  /** The cache key; by default method, URL, headers and body. Set it when these contain a short-lived token. */
   readonly key?: string;
   /** Keeps the answer on disk too, so that a restart doesn't spend the service's allowance again. */
   readonly disk?: boolean;

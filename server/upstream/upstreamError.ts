@@ -6,7 +6,7 @@ export class UpstreamError extends Error {
   readonly fault: UpstreamFault;
   /** The status that the service answered with. */
   readonly status?: number;
-  /** Until when it is no use to ask again. */
+  /** How long to wait before asking again. */
   readonly retryAfterMs?: number;
 
   constructor(

@@ -1,4 +1,4 @@
-/** Sent by whoever moves the camera on its own, so that a move still waiting for an answer stands down. */
+/** Sent by code that moves the camera on its own, so that a move still waiting for a lookup is cancelled. */
 export const NAVIGATION_AUTHORITY_EVENT = 'zlm:navigation-authority-taken';
 
 interface NavigationAuthorityTaken {

@@ -21,7 +21,7 @@ const holds = new Set<string>();
 const requests: RenderRequest[] = [];
 
 /**
- * Takes the page's viewer under governance: from now on it draws only when asked, or while somebody holds it.
+ * Switches the viewer to rendering on demand: it draws only when a frame is requested, or while there is a hold.
  * Holds taken earlier take effect here.
  */
 export function installRenderGovernor(viewer: GlobeViewer): void {
@@ -31,7 +31,7 @@ export function installRenderGovernor(viewer: GlobeViewer): void {
   applyMode();
 }
 
-/** Forgets the viewer and every hold. Only the governed viewer can be given up. */
+/** Forgets the viewer and every hold. Does nothing for another viewer. */
 export function uninstallRenderGovernor(viewer: GlobeViewer): void {
   if (!viewer || viewer !== governedViewer) return;
   governedViewer = null;

@@ -43,7 +43,7 @@ export interface LayerInput extends LayerServices {
   readonly nepalBoundaryResolver?: BoundaryResolver;
 }
 
-/** The layers that stand above in the list. One that others build upon is named here with its own type. */
+/** The layers built so far. Add a layer here, with its type, when a later one needs it. */
 export interface BuiltLayers {
   readonly [layerId: string]: DataLayer;
   readonly satellites: SatellitesLayer;

@@ -11,7 +11,7 @@ import { createLayerServices } from './createLayerServices.ts';
 import { type AppSources, createDefaultSources, type SourceOverrides } from './defaultSources.ts';
 import { type BuiltLayers, LAYER_BINDINGS, type LayerBindings, type LayerInput } from './layerBindings.ts';
 
-/** Every data layer of the page, and what becomes of its state when the page closes. */
+/** Every data layer of the page, and how its state is saved. */
 export interface LayerCatalog {
   /** In registration order. */
   readonly layers: readonly DataLayer[];
@@ -19,18 +19,18 @@ export interface LayerCatalog {
   readonly metadata: readonly SerializationEntry[];
   get(layerId: string): DataLayer | undefined;
   readonly getSourceAvailability: AvailabilityLookup;
-  /** The one time that all observed weather shows. */
+  /** The time that radar, clouds and lightning all show. */
   readonly weatherClock: WeatherClock;
 }
 
-/** What each layer keeps. The user's own receiver is nobody else's business, so its layer never leaves the page. */
+/** How each layer's state is saved. The user's own receiver is private, so its state is never shared or stored. */
 const LAYER_SERIALIZATION_REGISTRY: readonly SerializationEntry[] = Object.freeze([
   ...LAYER_STATE_REGISTRY,
   Object.freeze({ id: 'local-adsb', disposition: 'local-only' as const }),
 ]);
 
 export interface CatalogOptions {
-  /** Ends with the application. */
+  /** Aborts when the application is destroyed. */
   signal: AbortSignal;
   surface: SurfaceServices;
   sources?: SourceOverrides;

@@ -4,7 +4,9 @@ import type { LayerHooks } from './layerHooks.ts';
 import type { DataManager } from './manager/dataManager.ts';
 import type { RowControls } from './rowControls.ts';
 
-/** Who asked for a change. The explicit ones win over restores, and only they alter what this browser remembers. */
+/**
+ * Who asked for a change. Explicit origins (user, voice, tool) win over restores, and only they change the saved state.
+ */
 export type ChangeOrigin =
   | 'programmatic'
   | 'user'
@@ -32,7 +34,7 @@ export interface LifecycleOptions {
 
 /**
  * One layer of data on the globe: a plain object that the data manager owns, switches and refreshes.
- * Hooks of one layer never overlap. `disable` must bear being called twice, and without a completed `enable`.
+ * Hooks of one layer never overlap. `disable` may be called twice, and without a completed `enable`.
  */
 export interface DataLayer extends LayerHooks {
   /** Stable, kebab-case, unique. */
@@ -78,7 +80,7 @@ export interface DataLayer extends LayerHooks {
   attachMapStackController?(controller: MapSourceController): void;
 }
 
-/** What a layer says of itself; further fields pass through to the panels untouched. */
+/** A layer's status. Further fields pass through to the panels untouched. */
 export interface LayerStats {
   count?: number;
   /** Milliseconds since 1970. */

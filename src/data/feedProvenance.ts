@@ -2,7 +2,7 @@ import type { LayerStats } from './dataLayer.ts';
 import { type FeedState, feedError, normalizeFeedState, worstFeedState } from './feedState.ts';
 import type { LayerRow } from './manager/managerEvents.ts';
 
-/** How a layer's feed stands, as the HUD's summary and the agent are told. */
+/** The state of a layer's feed, for the HUD's summary and the agent. */
 export interface FeedStateSnapshot {
   readonly id: string;
   readonly name: string;

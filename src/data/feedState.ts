@@ -29,10 +29,10 @@ const FEED_STATE_SEVERITY: Readonly<Record<string, number>> = Object.freeze({
 /** Statuses of a healthy layer that has nothing to show. */
 export const QUIET_FEED_STATUSES: readonly string[] = Object.freeze(['zoom-in', 'empty', 'idle']);
 export const DOWN_FEED_STATUSES: readonly string[] = Object.freeze(['unavailable', 'offline', 'down', 'error']);
-/** The military layer's source, where the civil one turns when its own is out of reach. */
+/** The military layer's source, which the flights layer falls back to when its own is down. */
 const FALLBACK_SOURCE = /\badsb\.lol\b/i;
 
-/** Judges a layer by what it says of itself. The first rule that holds decides. */
+/** Derives the feed state from a layer's stats. The first matching rule decides. */
 export function normalizeFeedState(stats?: LayerStats | null): FeedState {
   const { count, lastUpdate, fallback, mode, source, coverage, loading, stale, degraded, partial } = stats ?? {};
   const status = feedStatus(stats);
@@ -51,7 +51,7 @@ export function normalizeFeedState(stats?: LayerStats | null): FeedState {
   return partial === true ? 'partial' : 'nominal';
 }
 
-/** Null when none of the states ranks. */
+/** Null when none of the states has a severity. */
 export function worstFeedState(states: Iterable<string>): string | null {
   const ranked = [...states].filter((state) => Object.hasOwn(FEED_STATE_SEVERITY, state));
   return ranked.sort((a, b) => FEED_STATE_SEVERITY[a]! - FEED_STATE_SEVERITY[b]!)[0] ?? null;

@@ -8,7 +8,7 @@ import type { ImageryHost } from '../app/mapStacks/imageryHost.ts';
 
 /**
  * What Detection, the context panel and the agent may ask of a layer. A layer offers what fits its data, and every
- * caller bears the absence of each. None of them fetches anything. A layer may answer with more than is named here.
+ * caller must handle a missing hook. None of them fetches anything. A layer may return more fields than are named here.
  */
 export interface LayerHooks extends SceneLayerHooks {
   /** A layer with more objects than `maxCount` samples them evenly. */
@@ -31,11 +31,11 @@ export interface LayerHooks extends SceneLayerHooks {
   getContextSnapshot?(): object | null;
   /** All that the layer's own panel shows. */
   getUIState?(): object;
-  /** Null takes them back. */
+  /** Null detaches them. */
   attachShellServices?(services: LayerShellServices | null): void;
 }
 
-/** What the page's controls lend to a layer that moves the camera or speaks to the user. */
+/** What the page's controls offer to a layer that moves the camera or shows messages. */
 export interface LayerShellServices {
   /** Frees the camera for this move; false when it is refused. */
   runNavigation<T>(navigate: () => T): T | false;
@@ -93,7 +93,7 @@ export type AnalystRecord<LayerId extends keyof AnalystFields> = { readonly id: 
 
 const DEFAULT_ANALYST_LIMIT = 2_000;
 
-/** A limit as callers give it: whole, and at least 1. */
+/** Turns a caller's limit into a whole number of at least 1. */
 export function wholeLimit(limit: number | null | undefined, otherwise = DEFAULT_ANALYST_LIMIT): number {
   return Math.max(1, Number.isFinite(limit) ? Math.floor(limit!) : otherwise);
 }

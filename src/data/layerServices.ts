@@ -28,36 +28,36 @@ export interface LayerServices {
 
   /** Labels and cards over the globe. */
   readonly overlay: typeof worldOverlayHost;
-  /** Brings each click to the layer whose thing or card is on top: the plainest way to be clickable. */
+  /** Sends each click to the layer whose object or card is on top. The simplest way to make a layer clickable. */
   readonly clicks: GlobeClicks;
-  /** Whose thing was clicked. */
+  /** Tells which layer a picked object belongs to. */
   readonly picking: PickOwners;
-  /** Who draws or drags at the moment, so that others leave its clicks alone. */
+  /** Tells which tool owns the pointer (to draw or drag), so that layers ignore its clicks. */
   readonly pointer: PointerOwnership;
   /** What the user selected, for panels and the agent. */
   readonly context: EntityContext;
-  /** Follows a thing that moves. */
+  /** Makes the camera follow a moving object. */
   readonly camera: TrackedCamera;
-  /** The card of the thing that is followed. */
+  /** The card of the followed object. */
   readonly readout: TrackedReadout;
 
   /** Keeps the icons of all layers stacked in one order. */
   readonly sprites: SpriteOrder;
   readonly trails: Trails;
-  /** Dims icons that lie over the thing the user looks at. */
+  /** Dims icons that cover the followed object. */
   readonly focus: FocusDeemphasis;
   /** Lets aircraft grow faint towards the edge of the globe. */
   readonly recession: AircraftRecession;
-  /** Aircraft that the user has made something else of. */
+  /** Aircraft whose look the user has changed. */
   readonly aircraftPresentation: AircraftPresentation;
 
-  /** Names whose data is on show. */
+  /** Shows the credits of data sources. */
   readonly credits: Credits;
-  /** Tells Detection that the layer's objects are others now. The data manager's own updates need no telling. */
+  /** Tells Detection that the layer's objects have changed. Not needed after the data manager's own `update` calls. */
   readonly markSourcesChanged: (reason: string) => void;
 
-  /** Where a file of the page lies, such as "/models/jet.glb". */
+  /** The URL of a file of the page, such as "/models/jet.glb". */
   readonly resolveAsset: (path: string) => string;
-  /** Ends with the application. */
+  /** Aborts when the application is destroyed. */
   readonly signal: AbortSignal;
 }

@@ -3,15 +3,15 @@ import { LiveSourceError } from '../app/sources/liveSource.ts';
 import { joinSignals } from '../lib/abort.ts';
 
 export interface PolledFeedOptions<Data> {
-  /** For the log, and for a failure that has no words of its own. */
+  /** Used in the log, and in the error text when a failure has no message. */
   name: string;
   load(signal: AbortSignal): Promise<Data>;
-  /** Puts a fresh answer on the globe, and says how many things it shows. What it throws fails the poll. */
+  /** Draws a response and returns the number of objects shown. If it throws, the poll fails. */
   show(data: Data): number;
   now?: () => number;
 }
 
-/** A feed that is asked again and again. The newest request wins, and a failure leaves the last good data standing. */
+/** Polls a feed. A slow response never overwrites a newer one, and a failure keeps the last good data. */
 export function createPolledFeed<Data>({ name, load, show, now = Date.now }: PolledFeedOptions<Data>) {
   let running: AbortController | null = null;
   let data: Data | null = null;
@@ -25,7 +25,7 @@ export function createPolledFeed<Data>({ name, load, show, now = Date.now }: Pol
     running = null;
   }
 
-  /** Whether fresh data is on show now. It never throws: what went wrong stands in the stats. */
+  /** True when fresh data is now shown. Never throws: errors go into the stats. */
   async function update(caller?: AbortSignal | null): Promise<boolean> {
     if (now() < retryAt) return false;
     cancel();
@@ -44,7 +44,7 @@ export function createPolledFeed<Data>({ name, load, show, now = Date.now }: Pol
       if (signal.aborted) return false;
       console.warn(`[Data:${name}] Fetch error:`, cause);
       error = messageOf(cause) || `${name} source unavailable`;
-      // A service that refused us isn't pressed, not even by switching the layer off and on.
+      // Respect the service's retry time, even when the layer is switched off and on.
       if (cause instanceof LiveSourceError && cause.code === 'limited') retryAt = now() + cause.retryAfterMs;
       return false;
     } finally {
@@ -54,14 +54,14 @@ export function createPolledFeed<Data>({ name, load, show, now = Date.now }: Pol
 
   return {
     update,
-    /** Ends the request under way; its answer will change nothing. */
+    /** Cancels the running request; its response is ignored. */
     cancel,
     /** The last good answer. */
     get data(): Data | null {
       return data;
     },
     getStats: () => ({ count, lastUpdate, error }),
-    /** As if it had never been asked. */
+    /** Forgets the data, the error and the running request. */
     reset(): void {
       cancel();
       [data, count, lastUpdate, error, retryAt] = [null, 0, null, null, 0];

@@ -49,7 +49,7 @@ export interface RowListItem {
   readonly text?: string;
   readonly disabled?: boolean;
   readonly active?: boolean;
-  /** The step that the user is at. */
+  /** Marks the current step. */
   readonly current?: boolean;
   readonly params?: LayerParams;
 }

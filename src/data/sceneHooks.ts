@@ -1,6 +1,6 @@
 /** What the scene director and a layer that takes part in scenes know of each other. */
 
-/** Of one shot load or one run. */
+/** Tells whether a shot load or a run has been cancelled. */
 export interface SceneToken {
   readonly cancelled: boolean;
   readonly signal?: AbortSignal;

@@ -2,7 +2,10 @@ import type { DataSource } from '@cesium/engine';
 import type { RenderGovernor } from '../app/renderGovernor.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 
-/** Puts entities on the globe, and asks for a frame whenever they change. Returns the removal, which keeps them whole. */
+/**
+ * Adds entities to the globe, and requests a frame whenever they change. Returns a function that removes them without
+ * destroying them.
+ */
 export function showDataSource(
   viewer: GlobeViewer,
   dataSource: DataSource,
@@ -10,7 +13,7 @@ export function showDataSource(
 ): () => void {
   const draw = () => governorRequestRender(dataSource.name);
   const stopListening = dataSource.entities.collectionChanged.addEventListener(draw);
-  // The engine takes it in a moment later, and can't give it back before.
+  // The engine adds the data source asynchronously, and can't remove it before that.
   const added = viewer.dataSources.add(dataSource).then(draw);
   return () => {
     stopListening();

@@ -4,8 +4,9 @@ const VECTORS = ['position', '_position', 'direction', '_direction', 'up', '_up'
 type Pose = Record<(typeof VECTORS)[number], Cartesian3>;
 
 /**
- * Lets the camera rest. To tell its heading, the engine turns it to the north and back, which leaves it a hair off. With
- * somebody asking in every frame it seemed to move for ever: the globe was drawn without need, and no move ever ended.
+ * Stops the camera from drifting. To compute its heading, the engine transforms it and back, with a small rounding
+ * error.
+ * Read in every frame, the heading kept the camera "moving": the globe was drawn without need, and no move ever ended.
  */
 export function mendCameraRest({ camera }: Scene): void {
   const pose = camera as unknown as Pose;

@@ -2,7 +2,7 @@ import { type BoundingSphere, CullingVolume, Intersect, type Occluder, type Scen
 
 /** The engine's draw commands and shader programs, which its published types leave out. They fit one build only. */
 
-/** Set by our build: the engine's own statement of it is dropped by the bundler. */
+/** Defined by our build, because the bundler drops the engine's own constant. */
 declare const CESIUM_VERSION: string | undefined;
 
 export function engineVersion(): string | undefined {
@@ -97,7 +97,10 @@ export function wouldBeDrawn({ cullingVolume, occluder }: FrameState, command: D
   return !(occluder && occlude && boundingVolume.isOccluded(occluder));
 }
 
-/** Calls back in every pass, after the scene's primitives have added their commands from `first` on. Returns its removal. */
+/**
+ * Calls back in every pass, after the scene's primitives have added their commands from `first` on. Returns a function
+ * that unsubscribes.
+ */
 export function afterPrimitivesUpdate(scene: Scene, listener: (frame: FrameState, first: number) => void): () => void {
   const root = scene.primitives as unknown as { update(frame: FrameState): void };
   const native = root.update;

@@ -2,8 +2,8 @@ import { CesiumWidget } from '@cesium/engine';
 import type { GlobeViewer } from './globeViewer.ts';
 
 /**
- * Leads every frame of the viewer's loop through `around`. Whatever the engine throws while drawing then reaches
- * `around`; left alone, it would end the loop for good.
+ * Wraps every frame of the viewer's render loop in `around`, which can then catch what the engine throws while drawing.
+ * Uncaught, such an error would stop the loop permanently.
  */
 export function leadFrames(viewer: GlobeViewer, around: (draw: () => void) => void): void {
   const { _onRenderError } = viewer as unknown as { _onRenderError: () => void };

@@ -14,14 +14,14 @@ interface UntypedGround {
   updateForPick(frameState: FrameState): void;
 }
 
-/** Lets imagery be taken off the globe at any moment. The engine is at a loss in two of them. */
+/** Makes it safe to remove an imagery layer at any moment, by working around two faults of the engine. */
 export function mendImageryRemoval({ globe, imageryLayers }: Scene): void {
-  // Pictures that wait to be reprojected would be kept for good.
+  // Images that wait to be reprojected would never be released.
   imageryLayers.layerRemoved.addEventListener((layer: ImageryLayer) => {
     (layer as unknown as { cancelReprojections(): void }).cancelReprojections();
   });
 
-  // To see what a click meets, the ground of the last frame is drawn again, with pictures that have gone since.
+  // Picking redraws the last frame's ground, which may still refer to imagery that was removed since.
   const { tileProvider } = (globe as unknown as { _surface: { tileProvider: UntypedGround } })._surface;
   const { updateForPick } = tileProvider;
   tileProvider.updateForPick = function (frameState) {

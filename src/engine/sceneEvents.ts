@@ -1,11 +1,11 @@
 import type { Event } from '@cesium/engine';
 
-/** After so many failures in a row a listener is taken off: it will not mend itself, and each failure costs a frame. */
+/** A listener is removed after this many failures in a row: it won't recover, and each failure costs a frame. */
 const MAX_FAILURES = 50;
 
 /**
- * Adds a listener to one of the scene's events and returns its removal.
- * An exception inside such a listener would otherwise end all drawing for good, so every listener comes through here.
+ * Adds a listener to one of the scene's events, and returns a function that removes it.
+ * An uncaught exception in such a listener would stop all drawing, so every listener is added through here.
  */
 export function listenToScene<Arguments extends unknown[]>(
   event: Event,

@@ -10,7 +10,7 @@ import { pause } from '../lib/abort.ts';
 const TILE_LIMIT_MS = 12_000;
 const ROOT_PAUSE_MS = 3_000;
 const SECOND_TRY_MS = 1_000;
-/** As long as a host has not proved itself, it gets no more connections than this. */
+/** The connection limit for a host that has not answered yet, or is failing. */
 const MAX_ON_TRIAL = 4;
 
 interface Host {
@@ -83,7 +83,7 @@ function limit<Tile>(provider: object, ask: TileRequest<Tile>, limitMs: number):
   const host: Host = { waiting: 0, failuresInARow: 0, proven: false };
   hosts.set(provider, host);
   return (x, y, level, request) => {
-    // The engine takes "nothing" for "not now" and asks again.
+    // When this returns undefined, the engine asks again later.
     if ((!host.proven || host.failuresInARow > 0) && host.waiting >= MAX_ON_TRIAL) return undefined;
     const tile = ask.call(provider, x, y, level, request);
     if (!tile) return undefined;

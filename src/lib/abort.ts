@@ -1,4 +1,4 @@
-/** One signal that ends with the first of those given; undefined when there is none. */
+/** A signal that aborts as soon as one of those given does; undefined when none is given. */
 export function joinSignals(...signals: (AbortSignal | null | undefined)[]): AbortSignal | undefined {
   const given = signals.filter((signal) => signal != null);
   return given.length > 1 ? AbortSignal.any(given) : given[0];
@@ -9,12 +9,12 @@ export function isAbort(error: unknown): boolean {
   return error instanceof Error && error.name === 'AbortError';
 }
 
-/** Whatever a caller gave as its reason, as an error that `fetch` may throw and everyone recognises. */
+/** Wraps any abort reason in an `AbortError`, as `fetch` would throw it. */
 export function abortError(reason: unknown): Error {
   return isAbort(reason) ? (reason as Error) : new DOMException(String(reason ?? 'Aborted'), 'AbortError');
 }
 
-/** Waits, and ends early with the signal's reason. */
+/** Waits. Rejects with the signal's reason when it aborts. */
 export function pause(ms: number, signal?: AbortSignal | null): Promise<void> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) return reject(signal.reason);
@@ -30,7 +30,7 @@ export function pause(ms: number, signal?: AbortSignal | null): Promise<void> {
   });
 }
 
-/** Waits for a promise, but no longer than the signal lasts; what the promise stands for goes on. */
+/** Waits for a promise, but rejects when the signal aborts. The work behind the promise is not cancelled. */
 export function raceWithAbort<T>(promise: Promise<T>, signal?: AbortSignal | null): Promise<T> {
   if (!signal) return promise;
   return new Promise((resolve, reject) => {

@@ -1,4 +1,7 @@
-/** Calls back when the element's own transition ends, and after `mostMs` at the latest. Returns a way to call it off. */
+/**
+ * Calls back when the element's own transition ends, and after `mostMs` at the latest. Returns a function that cancels
+ * it.
+ */
 export function afterTransition(node: HTMLElement, mostMs: number, callback: () => void): () => void {
   const waiting = new AbortController();
   const timer = setTimeout(finish, mostMs);

@@ -1,6 +1,6 @@
 type Attribute = string | boolean | null | undefined;
 
-/** Builds an element. An attribute that is true stands without a value; one that is false or missing is left out. */
+/** Builds an element. An attribute that is true is set without a value; one that is false or missing is left out. */
 export function element<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   attributes: Readonly<Record<string, Attribute>> = {},

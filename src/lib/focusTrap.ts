@@ -36,7 +36,7 @@ export function createFocusTrap({ root, isActive, onEscape, fallbackFocus }: Foc
     }
   }
 
-  /** Where Tab must lead when the browser's own next stop lies outside. */
+  /** The element to focus when Tab would leave the dialog. */
   function leap(backwards: boolean): HTMLElement | undefined {
     const stops = [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.checkVisibility());
     const [leaving, entering] = backwards ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];

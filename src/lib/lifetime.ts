@@ -1,5 +1,5 @@
 /**
- * Everything that a controller or a layer takes hold of, let go by one `destroy`, the newest first.
+ * Collects the cleanups of a controller or a layer (listeners, timers, objects). `destroy` runs them, newest first.
  * Nothing registered here is called back afterwards.
  */
 export class Lifetime {
@@ -13,12 +13,12 @@ export class Lifetime {
     return this.#destroyed;
   }
 
-  /** Ends with this lifetime. */
+  /** Aborts on `destroy`. */
   get signal(): AbortSignal {
     return this.#ending.signal;
   }
 
-  /** Runs the removal at the end, or at once if that is past. What it returns runs it earlier; it runs only once. */
+  /** Registers a cleanup; after `destroy` it runs at once. Returns a function that runs it early. It runs only once. */
   add(removal: () => unknown): () => void {
     const remove = () => {
       if (this.#removers.delete(remove)) removal();

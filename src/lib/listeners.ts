@@ -1,4 +1,4 @@
-/** Who hears of one kind of event. What a listener throws is logged, and the others still hear. */
+/** The listeners of one kind of event. When one throws, the error is logged and the others are still called. */
 export class Listeners<Event = void> {
   readonly #listeners = new Set<(event: Event) => unknown>();
   readonly #name: string;
@@ -8,7 +8,7 @@ export class Listeners<Event = void> {
     this.#name = name;
   }
 
-  /** Returns the removal. Anything but a function is ignored. */
+  /** Returns a function that removes the listener. Anything but a function is ignored. */
   add(listener: (event: Event) => unknown): () => void {
     if (typeof listener !== 'function') return () => {};
     this.#listeners.add(listener);
@@ -48,7 +48,7 @@ export class Listeners<Event = void> {
     return null;
   }
 
-  /** Those added while the event is told don't hear it, and those removed meanwhile no longer do. */
+  /** Skips listeners that are added or removed while the event is being sent. */
   *#present(): Generator<(event: Event) => unknown, void> {
     for (const listener of [...this.#listeners]) {
       if (this.#listeners.has(listener)) yield listener;

@@ -10,11 +10,11 @@ interface KeyedElements<Item, Child extends HTMLElement> {
   idAttribute: string;
   create(item: Item): Child;
   update?(child: Child, item: Item): void;
-  /** What stands after the last item; the end of the container when there is nothing. */
+  /** The node that follows the last item; by default the items go to the end of the container. */
   before?: Node | null;
 }
 
-/** Keeps one element for each item, in the same order, and leaves alone whatever else stands in the container. */
+/** Keeps one element for each item, in the same order. Other children of the container are not touched. */
 export function renderKeyed<Item extends { readonly id: string }, Child extends HTMLElement>(
   container: Element,
   items: readonly Item[],

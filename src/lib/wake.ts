@@ -10,7 +10,7 @@ let lastBeatAt = 0;
 
 /**
  * Calls when time has jumped: the device slept, or the page comes back after it was hidden for a while. Place things
- * where they belong now instead of gliding them there, and ask feeds at once. Returns the removal.
+ * where they belong now instead of gliding them there, and ask feeds at once. Returns a function that unsubscribes.
  */
 export function onWake(listener: WakeListener): () => void {
   // Each call is its own subscription, also of the same function.
@@ -34,7 +34,7 @@ function stop(): void {
 }
 
 function beat(): void {
-  // A hidden page's time away is told when it returns; its timers run as the browser pleases.
+  // A hidden page's timers are throttled, so its time away is reported when it becomes visible again.
   if (document.hidden) return;
   const awayMs = Date.now() - lastBeatAt;
   lastBeatAt = Date.now();

@@ -1,4 +1,4 @@
-/** Cuts addresses in a message off at their question mark: the engine quotes them whole, and keys stand behind it. */
+/** Removes the query from every URL in a message. The engine's errors quote whole URLs, and queries hold keys. */
 export function withoutQueries(text: string): string {
   return text.replace(/(\w+:\/\/[^\s?"'<>]*)\?[^\s"'<>]*/g, '$1');
 }

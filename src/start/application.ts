@@ -1,13 +1,13 @@
 const APPLICATION_PHASES = ['scene', 'controls', 'data', 'tools'] as const;
 type ApplicationPhase = (typeof APPLICATION_PHASES)[number];
 
-/** Not the reverse of the start: controls let go of the layers before the data stage destroys them. */
+/** Not the reverse of the start order: the controls release the layers before the data stage destroys them. */
 const APPLICATION_CLEANUP_ORDER: readonly ApplicationPhase[] = ['tools', 'controls', 'data', 'scene'];
 
 type Cleanup = () => unknown;
 
 export interface StageInput {
-  /** Ends when the start fails or the application is destroyed. */
+  /** Aborts when the start fails or the application is destroyed. */
   readonly signal: AbortSignal;
   /** Registers a cleanup, only while the stage constructs; newest run first. */
   readonly defer: (cleanup: Cleanup) => void;
@@ -42,7 +42,7 @@ export interface Application<C extends ApplicationComponents = ApplicationCompon
   subscribe(listener: (state: ApplicationState) => void): () => void;
 }
 
-/** Starts the page stage by stage, and takes it down again in a fixed order, whatever fails on the way. */
+/** Starts the page stage by stage. On `destroy`, or when a stage fails, runs the cleanups in a fixed order. */
 export function createApplication<C extends ApplicationComponents>(stages: StageConstructors<C>): Application<C> {
   const constructors: Record<ApplicationPhase, (input: never) => unknown> = {
     scene: stages.createScene,

@@ -7,7 +7,7 @@ import type { SceneStage } from './sceneStage.ts';
 import { flyInToStartView } from './startView.ts';
 
 export interface ControlsStage {
-  /** Under this name the tools know the page's controls. */
+  /** The page's controls, under the name that the agent's tools use. */
   readonly styleManager: Controls;
   readonly placeSearch: PlaceSearch;
 }
@@ -19,7 +19,7 @@ export interface ControlsStageInput extends StageInput {
   readonly loaderStatus: HTMLElement | null;
 }
 
-/** The second stage: everything the user can touch, and where the camera begins. */
+/** The second start-up stage: panels, buttons and keys, and the camera's first view. */
 export function setUpControls({ scene, catalog, placeSearch, loaderStatus, defer }: ControlsStageInput): ControlsStage {
   const { viewer, mapStackController, operations } = scene;
   const styleManager = new Controls({

@@ -23,7 +23,7 @@ export interface DataStageInput extends StageInput {
   readonly allowQaRegistration?: boolean;
 }
 
-/** The third stage: the layers, the panel that switches them, and what this browser or the address remembers of them. */
+/** The third start-up stage: the layers, the data panel, and the layer state from the link or the browser's storage. */
 export function setUpData({ scene, controls, catalog, allowQaRegistration, defer }: DataStageInput): DataStage {
   const { viewer, mapStackController } = scene;
   const dataManager = new DataManager(viewer, {

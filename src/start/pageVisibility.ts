@@ -2,7 +2,7 @@ import { isInlineEmbed } from '../app/embedBridge.ts';
 import { governorRequestRender } from '../app/renderGovernor.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 
-/** Stops drawing while nobody can see the page. Returns how to stop watching. */
+/** Stops drawing while the page is hidden. Returns a function that stops watching. */
 export function followPageVisibility(viewer: GlobeViewer, onVisible: () => void): () => void {
   function apply(): void {
     const isHidden = isPageHidden();

@@ -8,7 +8,7 @@ declare global {
   }
 }
 
-/** Lets whoever tests the page add a layer of their own. Returns the removal. */
+/** Puts functions on the window with which a test can add a layer. Returns a function that removes them. */
 export function publishQaRegistration(dataManager: DataManager): () => void {
   function own(manager: DataManager): DataManager {
     if (manager !== dataManager) throw new Error('QA layer manager mismatch');

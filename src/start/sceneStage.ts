@@ -31,23 +31,23 @@ import { type SearchAndFlyTo, searchAndFlyTo } from '../places/flights/searchAnd
 import { createPlaceResolver, type PlaceResolver } from '../places/resolver/placeResolver.ts';
 import type { StageInput } from './application.ts';
 
-/** A slow map server may keep the rest of the page waiting for so long; the globe shows a plain map meanwhile. */
+/** How long the start waits for a slow map server. After that the globe shows a plain map until the server answers. */
 const FIRST_STACK_LIMIT_MS = 4_000;
 
 export interface SceneStage {
   readonly viewer: GlobeViewer;
-  /** The photorealistic 3D tiles, where they can be had. */
+  /** The photorealistic 3D tiles; null when they are not available. */
   readonly tileset: Cesium3DTileset | null;
   readonly mapStackController: MapSourceController;
   readonly operations: SceneOperations;
 }
 
-/** What later stages ask of the world outside and of the ground. */
+/** The network and ground services that later stages use. */
 export interface SceneOperations {
   readonly requests: RequestServices;
   readonly surface: SurfaceServices;
   readonly annotationResolver: PlaceResolver;
-  /** Knows the scene's map queries and ground, and ends with the scene. */
+  /** Uses this scene's map queries and ground heights, and is cancelled with the scene. */
   readonly searchAndFlyTo: SearchAndFlyTo;
 }
 
@@ -55,7 +55,7 @@ export interface SceneStageInput extends StageInput {
   googleApiKey?: string | null;
   googleTokens?: TilesTokenClient | null;
   cesiumToken?: string | null;
-  /** The loading screen's line. */
+  /** The status line of the loading screen. */
   loaderStatus?: HTMLElement | null;
 }
 
@@ -66,7 +66,7 @@ interface SceneSetUp extends SceneStageInput {
   mapOptions?: MapControllerOptions;
 }
 
-/** The first stage: the globe, its credits, its map, and the services that reach beyond the page. */
+/** The first start-up stage: the globe, its credits, its map, and the clients of outside services. */
 export function buildSceneStage(input: SceneStageInput): Promise<SceneStage> {
   return setUpScene({ requestServices: createBackendClient({ signal: input.signal }), ...input });
 }
@@ -153,14 +153,14 @@ async function setUpScene({
   defer(() => mapStackController.destroy());
   await showFirstStack(mapStackController, firstStack, signal);
   signal.throwIfAborted();
-  // Asking for the tiles in vain makes the map's controls say why they are missing.
+  // Selecting the unavailable 3D tiles fails, which makes the map controls show the reason.
   if (googleProblem && !mapStackController.getState().lastError) {
     await mapStackController.setStack('photoreal', { silent: true });
   }
   return { viewer, tileset, mapStackController, operations };
 }
 
-/** Left to itself, the engine writes the address of every failed tile into the console, and the key with it. */
+/** By default the engine logs the URL of every failed tile, which includes the key. */
 function reportFailedTiles({ tileFailed }: Cesium3DTileset): void {
   let isTold = false;
   listenToScene(tileFailed, 'failed 3D tiles', ({ message }: { message: string }) => {
@@ -206,7 +206,9 @@ export function createSceneOperations({ requests, signal, eventTarget }: SceneOp
   });
 }
 
-/** The map stacks and the place search read the key from this global. Returns what puts the former value back. */
+/**
+ * The map stacks and the place search read the key from this global. Returns a function that restores the old value.
+ */
 function publishGoogleKey(key: string): () => void {
   const former = window.__GOOGLE_MAPS_API_KEY__;
   window.__GOOGLE_MAPS_API_KEY__ = key;
@@ -217,7 +219,7 @@ function publishGoogleKey(key: string): () => void {
   };
 }
 
-/** The starting stack is announced only when it comes so late that the page went on without it. */
+/** Announces the first map only when it loads after the timeout, so that the rest of the page has already started. */
 async function showFirstStack(controller: MapSourceController, id: string, signal: AbortSignal): Promise<void> {
   const switching = controller.setStack(id, { silent: true });
   const settled = new AbortController();

@@ -15,7 +15,7 @@ export interface StandaloneOptions {
   cesiumToken?: string;
   /** Other geocoders or addresses for the place search. */
   geospatial?: PlaceSearchOptions;
-  /** In place of the page's own clients of these feeds. */
+  /** Replaces the page's own clients of these feeds. */
   streetLevelProviders?: CatalogOptions['streetLevelProviders'];
   sources?: SourceOverrides;
   /** Lets a test add layers of its own through the window. */

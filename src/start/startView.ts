@@ -7,7 +7,7 @@ const HIGH_M = 25_000;
 const LOW_M = 600;
 const PAUSE_MS = 500;
 
-/** Begins high over the first city and sinks toward it. Returns what ends the move. */
+/** Starts high above the first city and flies down to it. Returns a function that cancels the flight. */
 export function flyInToStartView(viewer: GlobeViewer): () => void {
   viewer.camera.setView({
     destination: Cartesian3.fromDegrees(START.lon, START.lat, HIGH_M),

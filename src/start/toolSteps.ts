@@ -5,7 +5,7 @@ import { recentImagery } from './steps/recentImagery.ts';
 import { scenes } from './steps/scenes.ts';
 import type { ToolStep } from './toolStep.ts';
 
-/** What needs the globe, the controls and the layers all at once: one line each, in the order in which they come up. */
+/** The features that need the globe, the controls and the layers together, in start order. */
 // biome-ignore format: one line each
 export const TOOL_STEPS: readonly ToolStep[] = [
   scenes,

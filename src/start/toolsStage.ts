@@ -42,7 +42,7 @@ declare global {
   }
 }
 
-/** The last stage: lifts the curtain, and lets others drive the page. */
+/** The last start-up stage: hides the loading screen, and starts the tools that drive the page, such as the voice. */
 export function setUpTools(input: ToolsStageInput): PageTools {
   const { scene, controls, data, loadingScreen, signal, defer } = input;
   const { viewer, tileset, mapStackController, operations } = scene;
@@ -90,7 +90,7 @@ export function setUpTools(input: ToolsStageInput): PageTools {
   return tools;
 }
 
-/** What the camera follows moves in every frame. */
+/** Renders every frame while the camera follows something. */
 function drawWhileTracking(viewer: GlobeViewer): () => void {
   const apply = () => (viewer.trackedEntity ? holdContinuousRender : releaseContinuousRender)('tracked-entity');
   const unsubscribe = viewer.trackedEntityChanged.addEventListener(apply);

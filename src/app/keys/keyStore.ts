@@ -3,7 +3,7 @@ import { safeStorage } from '../../lib/storage.ts';
 import { clientEnvironment } from '../clientEnvironment.ts';
 import { type KeyTestResult, testProviderKey } from './keyChecks.ts';
 
-/** The provider keys that the page can keep, by the names that they also bear in the server's environment. */
+/** The provider keys that the page can store, under the same names as in the server's environment. */
 export const KEY_NAMES = Object.freeze({
   GOOGLE_MAPS: 'GOOGLE_MAPS_API_KEY',
   OPENAI: 'OPENAI_API_KEY',

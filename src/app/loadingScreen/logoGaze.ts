@@ -1,5 +1,5 @@
 /** How far the globe may lean, in the logo's own drawing units. */
-const LARGEST_OFFSET = 34;
+const MAX_OFFSET = 34;
 /** The pointer's distance from the logo's centre at which the globe leans all the way. */
 const FULL_GAZE_PX = 320;
 const EASING_PER_FRAME = 0.2;
@@ -68,7 +68,7 @@ export function logoGazeOffset(
   x: number,
   y: number,
   rect: Pick<DOMRectReadOnly, 'left' | 'top' | 'width' | 'height'>,
-  largest = LARGEST_OFFSET,
+  largest = MAX_OFFSET,
 ): Offset {
   const dx = x - (rect.left + rect.width / 2);
   const dy = y - (rect.top + rect.height / 2);

@@ -1,7 +1,7 @@
 export interface ReplaceableSource<Service> {
   /** Stays the same object, whatever implementation stands behind it. */
   readonly source: Service & { readonly label?: unknown; readonly attribution?: unknown };
-  /** Returns what removes this implementation again, unless a newer one has replaced it. */
+  /** Returns a function that removes this implementation again, unless a newer one has replaced it. */
   configure(implementation: Service): () => void;
 }
 

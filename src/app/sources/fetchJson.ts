@@ -9,10 +9,10 @@ export interface FetchOptions extends Omit<RequestInit, 'signal'> {
   /** Names the feed in what the user reads: "USGS HTTP 503". */
   label: string;
   signal?: AbortSignal | null;
-  /** For the whole answer, body and all. */
+  /** For the whole response, including the body. */
   timeoutMs?: number;
   fetchImpl?: typeof fetch;
-  /** In place of the usual words for a status that isn't OK. */
+  /** Replaces the default error for a status that isn't OK. */
   httpError?: (response: Response) => Error | Promise<Error>;
 }
 
@@ -33,8 +33,8 @@ export function fetchJson<Schema extends v.GenericSchema>(
 }
 
 /**
- * Asks a feed, and has its answer read in time. Whatever fails becomes a `LiveSourceError` in words for the user;
- * whoever cancels gets their own reason back.
+ * Fetches and reads a response within a timeout. Every failure becomes a `LiveSourceError` with a message for the user;
+ * an abort rejects with the signal's reason.
  */
 export async function fetchAndRead<Result>(
   url: string,
@@ -70,7 +70,7 @@ export async function readImage(response: Response) {
   };
 }
 
-/** A list in which a bad row costs only itself. */
+/** A schema for a list that drops invalid rows and keeps the rest. */
 export function goodRows<Row extends v.GenericSchema>(row: Row) {
   return v.pipe(
     v.array(v.unknown()),

@@ -16,7 +16,7 @@ export interface ContextRecoveryOptions {
 /**
  * Brings the globe back after the device took its graphics context away: after sleep, on phones, or after hours in the
  * background. The engine cannot go on with a new context, so the page is loaded anew; its address holds the view.
- * Returns the removal.
+ * Returns a function that undoes it.
  */
 export function installContextRecovery(
   { canvas, container }: GlobeViewer,

@@ -10,7 +10,7 @@ export interface CtrlWheelZoomOptions {
 
 /**
  * A pinch on a touchpad arrives as Ctrl and tiny wheel steps. The browser would zoom the page, and the globe would
- * hardly move: this hands the globe a stronger step instead. Returns the removal.
+ * hardly move: this hands the globe a stronger step instead. Returns a function that undoes it.
  */
 export function installCtrlWheelZoom(
   viewer: GlobeViewer,

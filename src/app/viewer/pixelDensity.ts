@@ -5,7 +5,7 @@ const MAX_PIXELS = 6_000_000;
 
 /**
  * Draws the globe at the screen's own density, also after the window has moved to another screen or the page was
- * zoomed, within a bounded number of pixels. Returns the removal.
+ * zoomed, within a bounded number of pixels. Returns a function that undoes it.
  */
 export function installPixelDensity(viewer: GlobeViewer, { mostPixels = MAX_PIXELS } = {}): () => void {
   const removal = new AbortController();

@@ -6,7 +6,7 @@ import { governorRequestRender } from '../renderGovernor.ts';
 
 /**
  * Seen from low down, air without ground behind it fills the view with glaring white. So it appears with the first
- * piece of the globe, or of the 3D tiles where those are shown. Returns what shows it for good.
+ * piece of the globe, or of the 3D tiles where those are shown. Returns a function that shows it for good.
  */
 export function showSkyOverGround({ scene }: GlobeViewer, tileset: Cesium3DTileset | null): () => void {
   const { skyAtmosphere: sky, globe } = scene;

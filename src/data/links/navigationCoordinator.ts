@@ -81,7 +81,7 @@ export class NavigationCoordinator {
     this.#tracking = options.tracking ?? {};
   }
 
-  /** Takes the camera, so that older moves and pending restores stand down. */
+  /** Takes the camera, and cancels older moves and pending restores. */
   stampNavigation({ cancelPendingSelection = true, clearSearchedLocation = true }: StampOptions = {}): number {
     const { viewer, cancelClearanceLift, cancelOrientation, clearLocation } = this.#options;
     cancelClearanceLift?.(viewer);

@@ -22,7 +22,7 @@ import type {
   VisibilityRequestOptions,
 } from './managerEvents.ts';
 
-/** What becomes of a layer's state when the page closes. */
+/** The ways in which a layer's state can be saved. */
 const SERIALIZATION_DISPOSITIONS = [
   'enabled-only',
   'enabled+options',
@@ -39,14 +39,16 @@ export interface SerializationEntry {
 export interface DataManagerOptions {
   allowQaRegistration?: boolean;
   getSourceAvailability?: (layerId: string) => SourceAvailability | null | undefined;
-  /** Ends the lift that follows a flight to a place: what it clears may just be going. */
+  /**
+   * Cancels the camera's lift after a flight to a place, since the objects that it avoids may be about to disappear.
+   */
   cancelClearanceLift?: (viewer: GlobeViewer) => void;
   /** Longest wait for any one step of a layer. */
   hookLimitMs?: number;
   timers?: Timers;
 }
 
-/** Owns every data layer: switches them, refreshes them, and tells everyone what became of it. */
+/** Owns every data layer: switches and refreshes them, and sends an event for each change. */
 export class DataManager {
   readonly viewer: GlobeViewer;
 
@@ -96,7 +98,7 @@ export class DataManager {
     this.#add(layer);
   }
 
-  /** From here on the set of layers is fixed, and each has a known way of being kept. */
+  /** Fixes the set of layers, and checks that the registry says how each one is saved. */
   finalizeRegistrations(registry: readonly SerializationEntry[]): true {
     if (this.#isFinalized) throw new Error('Data-layer registrations are already finalized');
     if (!Array.isArray(registry)) throw new TypeError('Layer serialization registry must be an array');
@@ -119,7 +121,7 @@ export class DataManager {
     return true;
   }
 
-  /** Adds a layer to a running page, for trials only. */
+  /** Adds a layer to a running page, for tests only. */
   registerForQa(layer: DataLayer): string {
     if (!this.#allowsQa || !this.#isFinalized) throw new Error('QA layer registration is not authorized');
     this.#add(layer);
@@ -186,7 +188,7 @@ export class DataManager {
     return this.#layers.get(layerId)?.record.lifecycle ?? null;
   }
 
-  /** Has everyone reread the rows. */
+  /** Makes the panels read the layers' stats again. */
   refreshLayerStats(): void {
     this.#setting.activity.publish({ type: 'status' });
   }
@@ -202,7 +204,7 @@ export class DataManager {
     return layer.visibility.request(!layer.visibility.isHeadingOn, options, { announced: true }).promise;
   }
 
-  /** The same as `setEnabled`, for callers who want to know the request's fate by its epoch. */
+  /** The same as `setEnabled`, but also returns the request's epoch, with which its outcome can be looked up. */
   setEnabledWithIntent(
     layerId: string,
     enabled: boolean,
@@ -235,7 +237,7 @@ export class DataManager {
     return this.#layers.get(layerId)?.refresh.request(signal) ?? false;
   }
 
-  /** True when the layer took them. */
+  /** True when the layer accepted the params. */
   setLayerParams(
     layerId: string,
     params: LayerParams,

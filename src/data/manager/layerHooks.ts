@@ -8,7 +8,7 @@ export type Timers = Pick<typeof globalThis, 'setTimeout' | 'clearTimeout' | 'se
 export interface HookSetting {
   readonly viewer: GlobeViewer;
   readonly timers: Timers;
-  /** After so long a hook is given up, so that one hung request can't hold its layer for good. */
+  /** The timeout of a hook, so that one hung request can't block its layer for ever. */
   readonly hookLimitMs: number;
 }
 
@@ -18,7 +18,7 @@ export interface HookCall {
   /** Without one the layer gets no options at all: a clean-up can't be called off. */
   signal?: AbortSignal | null;
   origin?: ChangeOrigin;
-  /** Told when a hook that was given up returns after all. */
+  /** Called when a hook returns after its timeout. */
   onLateReturn?: (accepted: boolean) => void;
 }
 
@@ -49,7 +49,7 @@ export async function runStep(
     throw lifecycleRejectedError(layer.id, call.phase ?? hook);
 }
 
-/** Waits for work that may never end. Its signal ends with the caller's and with the limit. */
+/** Runs work with a timeout. Its signal aborts with the caller's, and at the timeout. */
 export function withinLimit<Result>(
   { timers, hookLimitMs }: Pick<HookSetting, 'timers' | 'hookLimitMs'>,
   name: string,

@@ -31,7 +31,7 @@ export class LayerParamsControl {
     this.#setting = setting;
   }
 
-  /** Makes every request before this one an old one. */
+  /** Supersedes all earlier requests. */
   supersede(origin: ChangeOrigin): number {
     this.#origin = origin;
     return ++this.#epoch;
@@ -126,7 +126,7 @@ export function paramsRejectedError(layerId: string): Error {
   return namedError('LayerParamsRejectedError', `[Data] ${layerId} rejected layer parameters`);
 }
 
-/** What a person asks for ends a restore that the layer still holds pending. */
+/** An explicit request cancels the layer's pending restore. */
 export function cancelRestoreFor(record: LayerRecord, cancellation: RestoreCancellation): void {
   if (isExplicitLayerStateOrigin(cancellation.origin)) cancelPendingRestore(record, cancellation);
 }

@@ -11,12 +11,12 @@ import type {
   VisibilityWillChangeEvent,
 } from './managerEvents.ts';
 
-/** What the manager knows of one layer. Its visibility writes it, the others read. */
+/** The manager's state for one layer. The layer's visibility control writes it; the other controls only read it. */
 export class LayerRecord {
   readonly module: DataLayer;
   /** The outcome of the last finished transition. */
   enabled = false;
-  /** `init` has succeeded, and no layer bears a second one. */
+  /** `init` has succeeded, and must not run again. */
   initialized = false;
   lifecycleState: LifecycleState = 'disabled';
   /** A clean-up failed, so the layer may be in either state. */
@@ -31,7 +31,7 @@ export class LayerRecord {
     return this.module.id;
   }
 
-  /** On, at rest and here to stay: only then is it refreshed. */
+  /** On, not being switched and not being destroyed. Only such a layer is refreshed. */
   get isLive(): boolean {
     return this.initialized && this.enabled && this.lifecycleState === 'enabled' && !this.destroying;
   }

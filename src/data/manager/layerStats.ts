@@ -4,7 +4,7 @@ import type { CompletedLayerStats } from './managerEvents.ts';
 
 const NOTHING_YET = { count: 0, lastUpdate: null };
 
-/** What the layer says of itself; nothing before its first `init`. */
+/** The layer's own stats; empty before its first `init`. */
 export function readStats({ module, initialized }: LayerRecord): LayerStats {
   if (!initialized || typeof module.getStats !== 'function') return NOTHING_YET;
   try {

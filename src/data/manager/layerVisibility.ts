@@ -111,7 +111,7 @@ export class LayerVisibility {
     return outcome.cancellationReason === 'superseded' ? this.authoritativeOutcomeOf(this.epoch) : null;
   }
 
-  /** Takes the layer down for good. False when it refused and stays, or is going already. */
+  /** Destroys the layer. False when it refused and stays, or is already being destroyed. */
   async destroy(): Promise<boolean> {
     if (this.#record.destroying) return false;
     this.#setting.cancelClearanceLift();

@@ -24,7 +24,7 @@ export interface VisibilityIntent {
   phase: VisibilityPhase;
   cancellation: VisibilityCancellation | null;
   failure: { readonly phase: VisibilityPhase; readonly error?: unknown } | null;
-  /** Where the layer is heading on its behalf; null once it is over. */
+  /** The state that this request is moving the layer to; null once it has finished. */
   heading: boolean | null;
   readonly outcome: Promise<VisibilityIntentOutcome>;
 }

@@ -49,7 +49,7 @@ export function createEarthquakeSource({ fetchImpl }: { fetchImpl?: typeof fetch
   };
 }
 
-/** A feature that is weak, bad or repeated costs only itself. */
+/** Skips features that are too weak, invalid or repeated, and keeps the rest. */
 function parseEarthquakeFeed({ features }: v.InferOutput<typeof Feed>): EarthquakeEvent[] {
   const events = new Map<string, EarthquakeEvent>();
   for (const [index, given] of features.entries()) {

@@ -54,7 +54,7 @@ export function createEarthquakesLayer({ source, overlay, render }: EarthquakesL
       on.add(() => overlay.clearSource(EARTHQUAKE_OVERLAY_SOURCE_ID));
       on.add(feed.cancel);
     },
-    /** Without a first answer the layer goes back off; a later failure leaves the last picture. */
+    /** If the first request fails, the layer switches off again; a later failure keeps the last data. */
     update: async (_viewer, { signal }) => on !== null && feed.update(signal),
     disable,
     destroy() {

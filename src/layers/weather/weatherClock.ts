@@ -164,7 +164,7 @@ export function createWeatherClock({
   }
 
   return {
-    /** Returns the removal. */
+    /** Returns a function that unsubscribes. */
     register(product: WeatherProduct): () => void {
       if (destroyed) return () => {};
       if (products.has(product.id)) throw new Error(`Duplicate weather product: ${product.id}`);

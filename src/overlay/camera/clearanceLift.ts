@@ -84,7 +84,7 @@ function drawnHeight(scene: Scene, place: Cartographic): number | undefined {
   }
 }
 
-/** Returns what puts the method back. */
+/** Returns a function that puts the method back. */
 function beforeCall(owner: object, name: string, listener: () => void): () => void {
   const original = Reflect.get(owner, name) as (...args: unknown[]) => unknown;
   const wrapped = (...args: unknown[]) => {

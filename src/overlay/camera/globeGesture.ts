@@ -1,7 +1,7 @@
 /** A press that moves no farther is a click, which leaves the camera alone. */
 const CLICK_TRAVEL_PX = 6;
 
-/** Calls when the user turns the wheel over the globe or begins to drag it. Returns the removal. */
+/** Calls when the user turns the wheel over the globe or begins to drag it. Returns a function that unsubscribes. */
 export function onGlobeGesture(canvas: HTMLCanvasElement, listener: () => void): () => void {
   const lifetime = new AbortController();
   const options = { passive: true, signal: lifetime.signal };

@@ -19,7 +19,7 @@ export const ROUTE_CINEMA = Object.freeze({
   rampS: 2.4,
 });
 
-const LARGEST_RAMP = 0.35;
+const MAX_RAMP = 0.35;
 const BANK_PER_TURN_RATE = 0.44;
 const BREATH_WAVELENGTH_M = 2200;
 const FLOOR_RATE = 0.9;
@@ -27,7 +27,7 @@ const MAX_COLD_FLOOR_M = 5000;
 
 /** The share of a flight that each of its two ramps takes. */
 export function routeRampFraction(durationS: number): number {
-  return durationS > 0 ? Math.min(LARGEST_RAMP, ROUTE_CINEMA.rampS / durationS) : 0;
+  return durationS > 0 ? Math.min(MAX_RAMP, ROUTE_CINEMA.rampS / durationS) : 0;
 }
 
 /** How far along the route the flight is, and its share of the cruising speed, after a share `u` of its time. */

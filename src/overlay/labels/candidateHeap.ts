@@ -11,11 +11,11 @@ export interface CohortRank {
   cohortSourceId: string;
 }
 
-const LARGEST_HEAP = 256;
+const MAX_HEAP = 256;
 
 /** Room for four candidates per label that may be shown, since many find no place. */
 export function arbiterHeapCapacity(quota: number): number {
-  return Math.min(LARGEST_HEAP, Math.max(64, 4 * Math.max(0, Math.floor(quota) || 0)));
+  return Math.min(MAX_HEAP, Math.max(64, 4 * Math.max(0, Math.floor(quota) || 0)));
 }
 
 /** FNV-1a of the two ids with a NUL between them. */
@@ -40,8 +40,8 @@ export class BoundedCandidateHeap<Candidate extends CohortRank> {
   /** A binary heap with the worst on top. */
   readonly #best: Candidate[] = [];
 
-  constructor(maxSize = LARGEST_HEAP, ceiling = LARGEST_HEAP) {
-    this.#size = Math.max(1, Math.min(maxSize || LARGEST_HEAP, ceiling || LARGEST_HEAP));
+  constructor(maxSize = MAX_HEAP, ceiling = MAX_HEAP) {
+    this.#size = Math.max(1, Math.min(maxSize || MAX_HEAP, ceiling || MAX_HEAP));
   }
 
   consider(candidate: Candidate | null | undefined, incumbent = false): void {

@@ -60,7 +60,7 @@ interface Listening {
 const listening = new Map<GlobeViewer, Listening>();
 let lastTarget: ClickTarget | null = null;
 
-/** For a layer while it is on. The same layer's earlier listener goes. Returns the removal. */
+/** For a layer while it is on. The same layer's earlier listener goes. Returns a function that unsubscribes. */
 export function listenForGlobeClicks(viewer: GlobeViewer, listener: GlobeClickListener): () => void {
   const { layerId, owns } = listener;
   const globe = listening.get(viewer) ?? startListening(viewer);

@@ -19,7 +19,9 @@ type CameraController = GlobeViewer['scene']['screenSpaceCameraController'];
 export type TrackedCameraOffset =
   Cartesian3 | { getValue(time?: JulianDate, result?: Cartesian3): Cartesian3 | undefined };
 
-/** Call it once the entity is the viewer's tracked entity. Returns what ends it, which may be called again. */
+/**
+ * Call it once the entity is the viewer's tracked entity. Returns a function that ends it, which may be called again.
+ */
 export function applyTrackedCameraFrame(
   viewer: GlobeViewer | null | undefined,
   entity: TrackedEntity | null | undefined,

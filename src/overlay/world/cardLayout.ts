@@ -67,7 +67,7 @@ const LABEL: TextLayout = {
 };
 const TRACK: TextLayout = { ...LABEL, headingFont: STYLE.fontTrack };
 
-const SMALLEST_SIDE = 8;
+const MIN_SIDE = 8;
 
 export function isSelected({ selected, variant }: Pick<OverlayEntry, 'selected' | 'variant'>): boolean {
   return selected || variant === 'selected';
@@ -89,8 +89,8 @@ export function measureCard(entry: OverlayEntry, widths: TextWidths): CardLayout
   let width = widths.measure(heading, text.headingFont);
   for (const line of lines) width = Math.max(width, widths.measure(line, text.lineFont));
   return {
-    w: Math.max(SMALLEST_SIDE, Math.ceil(width) + 2 * text.padX),
-    h: Math.max(SMALLEST_SIDE, 2 * text.padY + text.headingH + lines.length * text.lineH),
+    w: Math.max(MIN_SIDE, Math.ceil(width) + 2 * text.padX),
+    h: Math.max(MIN_SIDE, 2 * text.padY + text.headingH + lines.length * text.lineH),
     heading,
     lines,
     text,
@@ -112,8 +112,8 @@ function measureThumbnail(entry: OverlayEntry): CardLayout {
   const headingH = Math.max(0, entry.thumbnailTitleHeight ?? CARD.headingH);
   const titleGap = positive(entry.thumbnailTitleGap);
   return {
-    w: Math.max(SMALLEST_SIDE, picture.w + 2 * padX),
-    h: Math.max(SMALLEST_SIDE, padY + picture.h + titleGap + headingH + positive(entry.thumbnailPadBottom)),
+    w: Math.max(MIN_SIDE, picture.w + 2 * padX),
+    h: Math.max(MIN_SIDE, padY + picture.h + titleGap + headingH + positive(entry.thumbnailPadBottom)),
     heading: headingH > 0 ? entry.thumbnailTitle : '',
     lines: [],
     text: { ...CARD, padX, padY: padY + picture.h + titleGap, headingH },

@@ -2,7 +2,7 @@ import { BoundedCandidateHeap } from '../labels/candidateHeap.ts';
 import { LabelArbiter } from '../labels/labelArbiter.ts';
 import type { LabelState } from '../labels/labelState.ts';
 import type { OverlayLabel } from './overlayLabel.ts';
-import { LARGEST_COHORT_LIMIT, type OverlaySource } from './overlaySource.ts';
+import { MAX_COHORT_LIMIT, type OverlaySource } from './overlaySource.ts';
 
 /** Most labels that all sources together may show in the group of cards. */
 const AMBIENT_CARD_COLLISION_CAPACITY = 1150;
@@ -75,7 +75,7 @@ function selectBoundedOverlayCohort(
   selectedKeys: ReadonlySet<string>,
 ): readonly OverlayLabel[] {
   if (labels.length <= limit) return labels;
-  const heap = new BoundedCandidateHeap<OverlayLabel>(limit, LARGEST_COHORT_LIMIT);
+  const heap = new BoundedCandidateHeap<OverlayLabel>(limit, MAX_COHORT_LIMIT);
   for (const label of labels) heap.consider(label, selectedKeys.has(label.key));
   return heap.values();
 }

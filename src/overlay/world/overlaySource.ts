@@ -9,7 +9,7 @@ type SourceOptions = Readonly<Required<WorldOverlaySourceOptions>>;
 export type PublishListener = (entry: OverlayEntry, before: OverlayEntry | undefined) => void;
 
 const DEFAULT_COHORT_LIMIT = 256;
-export const LARGEST_COHORT_LIMIT = 900;
+export const MAX_COHORT_LIMIT = 900;
 
 const DEFAULT_OPTIONS: SourceOptions = {
   visible: true,
@@ -53,7 +53,7 @@ export class OverlaySource {
       cohortLimit: clamp(
         Math.floor(numberOr(given.cohortLimit, options.cohortLimit, DEFAULT_COHORT_LIMIT) || DEFAULT_COHORT_LIMIT),
         1,
-        LARGEST_COHORT_LIMIT,
+        MAX_COHORT_LIMIT,
       ),
       collisionCapacity: Math.max(0, Math.floor(numberOr(given.collisionCapacity, options.collisionCapacity, 96))),
       maxVisible: Math.max(0, numberOr(given.maxVisible, options.maxVisible, Number.POSITIVE_INFINITY)),

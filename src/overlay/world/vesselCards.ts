@@ -1,5 +1,5 @@
 import type { WorldOverlayEntry } from '../worldOverlayEntry.ts';
-import { LARGEST_COHORT_LIMIT } from './overlaySource.ts';
+import { MAX_COHORT_LIMIT } from './overlaySource.ts';
 
 /** Beyond this distance ships go without cards. */
 const VESSEL_CARD_MAX_DISTANCE_M = 5_000_000;
@@ -34,8 +34,8 @@ export function vesselOverlayCard(
 }
 
 /** How many cards a window has room for. */
-export function ambientCardCapacityForViewport(width: number, height: number, cap = LARGEST_COHORT_LIMIT): number {
+export function ambientCardCapacityForViewport(width: number, height: number, cap = MAX_COHORT_LIMIT): number {
   if (!(width > 0) || !(height > 0) || !(cap > 0)) return 0;
   const cells = Math.ceil(width / AMBIENT_CARD_CELL_PX) * Math.ceil(height / AMBIENT_CARD_CELL_PX);
-  return Math.min(LARGEST_COHORT_LIMIT, Math.floor(cap), cells);
+  return Math.min(MAX_COHORT_LIMIT, Math.floor(cap), cells);
 }

@@ -17,7 +17,7 @@ import { alignSonarSweepAnimation } from './sweepPhase.ts';
 
 /**
  * Under the Cyber HUD, lets everything in the scene take part in the sonar's sweep. It is all or nothing: without the
- * shader patch, models keep their colours too. Returns its removal.
+ * shader patch, models keep their colours too. Returns a function that undoes it.
  */
 export function installContactSonar({ scene }: Pick<GlobeViewer, 'scene'>): () => void {
   const lifetime = new Lifetime();

@@ -18,7 +18,7 @@ export interface DataLayerPanelOptions {
   setEnabled(layerId: string, enabled: boolean, options: ByUser): Promise<unknown>;
   setLayerParams(layerId: string, params: LayerParams, options: ByUser): unknown;
   getRowControls(layerId: string): RowControls | null;
-  /** Tells when a layer's row controls change; returns the removal. */
+  /** Tells when a layer's row controls change; returns a function that unsubscribes. */
   subscribeRowControls(layerId: string, listener: () => void): () => void;
   /** Rows that were due while the page is hidden. */
   onHiddenRefresh?(): void;

@@ -34,8 +34,8 @@ const MIN_FLIGHT_S = 0.2;
 export interface Controls extends SubjectOperations {}
 
 /**
- * Everything the user can touch on the page. The controllers come up and go down by the lists of `shellSteps.ts`; here
- * stands what other parts of the page may ask of them together, joined by the operations of every subject.
+ * The page's controls as one object. `shellSteps.ts` builds and destroys the controllers; this class
+ * holds the operations that the rest of the page may call, including those that each subject adds.
  */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor takes over the subjects' operations
 export class Controls {
@@ -170,7 +170,7 @@ export class Controls {
     return this.runImmediateNavigation('location', navigate);
   }
 
-  /** The ticket of a move whose destination is still looked up; false when refused. */
+  /** Starts a move whose destination is still being looked up. Returns its ticket, or false when refused. */
   beginDeferredLocationNavigation(): number | false {
     return this.#parts.navigation.beginDeferredNavigation();
   }
@@ -180,7 +180,7 @@ export class Controls {
     return this.#parts.navigation.reassertNavigationHandoff(generation);
   }
 
-  /** Makes whatever still waits to move the camera give up. */
+  /** Cancels every camera move that is still waiting. */
   supersedeDeferredNavigation(): number {
     return this.#parts.navigation.stampNavigation();
   }

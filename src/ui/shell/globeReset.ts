@@ -4,7 +4,7 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { flyToGlobeView, GLOBE_VIEW } from '../../places/flights/globeView.ts';
 import type { WorldJump } from '../location/worldJump.ts';
 
-/** The flight takes less; a lost callback must not leave the button busy. */
+/** Longer than the flight: a lost callback must not leave the button busy. */
 const WATCHDOG_MS = 4_200;
 const HEIGHT_TOLERANCE_M = 1_000;
 
@@ -21,7 +21,7 @@ export interface GlobeReset {
   destroy(): void;
 }
 
-/** The button that lets go of everything and shows the whole Earth. */
+/** The button that stops following and shows the whole Earth. */
 export function createGlobeReset(
   viewer: GlobeViewer,
   navigation: NavigationCoordinator,

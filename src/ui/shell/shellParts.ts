@@ -20,7 +20,7 @@ import type { DataBindings } from './dataBindings.ts';
 import type { GlobeReset } from './globeReset.ts';
 import type { PanelChrome } from './panelChrome/panelChrome.ts';
 
-/** What the page's controls are built over. */
+/** The services that the page's controls need. */
 export interface ShellServices {
   readonly viewer: GlobeViewer;
   readonly mapStackController: MapSourceController | null;

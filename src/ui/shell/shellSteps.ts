@@ -24,7 +24,7 @@ import { SHELL_SUBJECTS } from './subjects.ts';
 type ShellStep = (parts: ShellParts) => void;
 
 /**
- * How the frame of the page's controls comes up. The order matters: a step may use at once whatever stands above it.
+ * The start-up steps of the page's shared controls. The order matters: a step may use whatever earlier steps built.
  * A new panel or controller needs no step here: it is a subject, and gets a line in `subjects.ts`.
  */
 export const SHELL_STEPS: readonly ShellStep[] = [
@@ -178,7 +178,9 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   },
 ];
 
-/** How they go down: whoever moves the camera first, whoever draws last. A part that never came up is missing. */
+/**
+ * The teardown order: first whatever moves the camera, last whatever draws. A part that was never built is undefined.
+ */
 export const SHELL_TEARDOWN: readonly ((parts: Partial<ShellParts>) => unknown)[] = [
   ({ restore }) => restore?.destroy(),
   ({ navigation }) => navigation?.stop(),

@@ -19,7 +19,7 @@ export interface SubjectOperations {}
  *     };
  */
 export interface ShellSubject {
-  /** The frame stands, and so do the subjects above this one; the panels are not laid out yet. */
+  /** Called after the shared controls and the earlier subjects are built, and before the panels are laid out. */
   setUp?(parts: ShellParts): void;
   /** Every layer is registered, and none is restored yet. */
   connect?(parts: ShellParts, dataManager: DataManager): void;
@@ -30,9 +30,9 @@ export interface ShellSubject {
   operations?(parts: ShellParts): Partial<SubjectOperations>;
   /** Its share of `getControlState`. */
   controlState?(parts: ShellParts): object;
-  /** What links carry of it. Also asked before it is set up. After a change, call `publishShareState`. */
+  /** Its settings for share links. Also called before `setUp`. After a change, call `publishShareState`. */
   shareSettings?(parts: Partial<ShellParts>): PublishedSettings | undefined;
   restoreSettings?(parts: ShellParts, settings: RestoredSettings): void;
-  /** The last subject goes first, and is waited for. Also called when it never came up. */
+  /** Called in reverse order, and awaited. Also called when `setUp` never ran. */
   tearDown?(parts: Partial<ShellParts>): unknown;
 }

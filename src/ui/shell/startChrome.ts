@@ -7,7 +7,7 @@ interface Destroyable {
 }
 
 export interface ChromeShell {
-  /** Settles when the view that the address asks for stands. */
+  /** Settles when the view from the link has been restored. */
   readonly initialRestorePromise: Promise<unknown>;
 }
 
@@ -21,13 +21,13 @@ export interface StartChromeOptions<Shell extends ChromeShell, Data> {
   initializeSettings?: (options: { signal: AbortSignal }) => Promise<Destroyable | null>;
 }
 
-/** So long, at least, the loading screen stays: a flash of it would only disturb. */
+/** The loading screen stays at least this long, so that it doesn't flash. */
 const MIN_LOADING_MS = 1000;
-/** A shared view waits for all its layers, and one slow feed must not keep the globe from sight. */
+/** A shared view waits for all its layers, but one slow feed must not keep the globe hidden. */
 const MAX_LOADING_MS = 10_000;
 const MAX_FADING_MS = 900;
 
-/** Lifts the loading screen, greets the user, and makes the provider settings reachable. Returns how to undo it. */
+/** Hides the loading screen, greets the user, and sets up the provider settings. Returns a function that undoes it. */
 export function startChrome<Shell extends ChromeShell, Data>({
   loadingScreen,
   styleManager,

@@ -13,7 +13,7 @@ import { streetLevel } from './subjects/streetLevel.ts';
 import { visuals } from './subjects/visuals.ts';
 import { weather } from './subjects/weather.ts';
 
-/** The page's panels and controllers beyond the frame, one line each, in the order in which they come up. */
+/** The page's panels and other controllers, in start order. */
 // biome-ignore format: one line each
 export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   visuals,

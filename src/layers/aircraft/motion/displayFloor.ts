@@ -7,7 +7,7 @@ const HELD_FLOOR_RADIUS_M = 1_000;
 const NEIGHBOR_FLOOR_PROBE_MS = 500;
 /** How an aircraft comes down to a lower floor. */
 const SETTLE_TIME_MS = 360;
-const LARGEST_SETTLE_STEP = 0.22;
+const MAX_SETTLE_STEP = 0.22;
 const SETTLED_M = 0.02;
 /** An aircraft that was in the air, or a 3D model, for so long finds its floor anew. */
 const FLOOR_STATE_RETIRE_MS = 90_000;
@@ -126,7 +126,7 @@ export class DisplayFloor {
       return floorM;
     }
     const share = 1 - Math.exp(-(nowMs - this.#settledAtMs) / SETTLE_TIME_MS);
-    this.#settlingM += (floorM - this.#settlingM) * Math.min(LARGEST_SETTLE_STEP, Math.max(0, share));
+    this.#settlingM += (floorM - this.#settlingM) * Math.min(MAX_SETTLE_STEP, Math.max(0, share));
     this.#settledAtMs = nowMs;
     if (this.#settlingM - floorM < SETTLED_M) {
       this.#settlingM = null;

@@ -7,7 +7,7 @@ import { wrapDeg180 } from './kinematics.ts';
 
 const TURNING_RAD_PER_S = 1e-4;
 /** With a reported speed that exceeds the one flown by more, the path would overshoot its end and turn back. */
-const LARGEST_SPEED_RATIO = 3;
+const MAX_SPEED_RATIO = 3;
 /** Two positions closer together tell no course. */
 const MIN_WAY_M = 25;
 
@@ -94,7 +94,7 @@ export class Leg {
     Cartesian3.divideByScalar(chord, seconds, chord);
     this.speedMps = Cartesian3.magnitude(chord);
 
-    const fastestMps = this.speedMps * LARGEST_SPEED_RATIO;
+    const fastestMps = this.speedMps * MAX_SPEED_RATIO;
     velocityOf(from, fastestMps, climbMps, startVelocity);
     velocityOf(to, fastestMps, climbMps, endVelocity);
     const { x, y, z } = startVelocity;

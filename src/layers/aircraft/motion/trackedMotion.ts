@@ -7,7 +7,7 @@ import type { Aircraft } from '../fleet/aircraft.ts';
 import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
 import type { FleetMotion } from './fleetMotion.ts';
 
-const LARGEST_STEP_S = 0.25;
+const MAX_STEP_S = 0.25;
 const FOCUS_SIZE_PX = 28;
 /** From the middle of an icon to the aircraft's tail, as a share of the icon's size. */
 const ICON_TAIL = 0.4;
@@ -131,7 +131,7 @@ export function createTrackedMotion({ state, motion, getModelView, standingPlace
       const aircraft = trackedAircraft(state);
       if (!aircraft) return 0;
       const nowMs = state.now();
-      const stepS = clamp((nowMs - (turnedAtMs ?? nowMs)) / 1000, 0, LARGEST_STEP_S);
+      const stepS = clamp((nowMs - (turnedAtMs ?? nowMs)) / 1000, 0, MAX_STEP_S);
       turnedAtMs = nowMs;
       return motion.turnDisplayCourse(aircraft, stepS);
     },

@@ -5,9 +5,9 @@ import type { Aircraft, AircraftRecord } from '../fleet/aircraft.ts';
 /** Up to here the altimeter is off by the air pressure of the day, which is the same for everyone around … */
 const LOW_M = 3_000;
 const AROUND_M = 300_000;
-const LARGEST_ERROR_M = 500;
+const MAX_ERROR_M = 500;
 /** … and higher up mostly by the warmth of the air, which counts with every metre. */
-const LARGEST_SHARE = 0.1;
+const MAX_SHARE = 0.1;
 
 /**
  * Feeds remember the altitude that the aircraft's altimeter told, while aircraft are shown at their true height. Answers
@@ -22,8 +22,8 @@ export function readAltimeter(
   if (!teller) return (altitudeM) => altitudeM;
   const { altitudeM: toldM, ellipsoidAltitudeM, latitude, longitude } = teller;
   const errorM = ellipsoidAltitudeM - geoidHeight(latitude, longitude) - toldM;
-  if (toldM < LOW_M) return (altitudeM) => altitudeM + clamp(errorM, -LARGEST_ERROR_M, LARGEST_ERROR_M);
-  return (altitudeM) => altitudeM * (1 + clamp(errorM / toldM, -LARGEST_SHARE, LARGEST_SHARE));
+  if (toldM < LOW_M) return (altitudeM) => altitudeM + clamp(errorM, -MAX_ERROR_M, MAX_ERROR_M);
+  return (altitudeM) => altitudeM * (1 + clamp(errorM / toldM, -MAX_SHARE, MAX_SHARE));
 }
 
 type Teller = AircraftRecord & { readonly ellipsoidAltitudeM: number };

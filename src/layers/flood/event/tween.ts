@@ -13,7 +13,7 @@ export interface Tween {
   step(share: number): void;
 }
 
-/** Steps at every frame. A timer ends it where frames stall, as in a hidden page. Returns what stops it. */
+/** Steps at every frame. A timer ends it where frames stall, as in a hidden page. Returns a function that stops it. */
 export function runTween(render: RenderGovernor, { hold, durationMs, isPaused, step }: Tween): () => void {
   const running = new Lifetime();
   let elapsedMs = 0;

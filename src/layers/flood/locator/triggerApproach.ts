@@ -22,7 +22,10 @@ const HEIGHT_M = 10_526;
 const PITCH_DEG = -44;
 const POLL_MS = 100;
 
-/** Waits for the shot's own flight, then closes in on the landslide and drifts past it. Returns what cancels it. */
+/**
+ * Waits for the shot's own flight, then closes in on the landslide and drifts past it. Returns a function that cancels
+ * it.
+ */
 export function startTriggerApproach(scene: Scene, onSetOut: () => void): () => void {
   const { camera } = scene;
   const armed = new Lifetime();

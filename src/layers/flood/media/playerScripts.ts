@@ -158,7 +158,7 @@ function loadPlayerScript<Api>(options: PlayerScript<Api>): Promise<Api> {
   return load;
 }
 
-/** Returns what puts the former callback back. */
+/** Returns a function that puts the former callback back. */
 function chainCallback(name: 'onYouTubeIframeAPIReady' | 'fbAsyncInit', ready: () => void): () => void {
   const former = pageGlobals[name];
   const own = () => {

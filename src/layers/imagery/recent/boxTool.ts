@@ -125,7 +125,7 @@ export function boxBetween(a: LatLon, b: LatLon): ImageryBox {
   return { west, south: Math.min(a.lat, b.lat), east, north: Math.max(a.lat, b.lat) };
 }
 
-/** Draws the box as it grows. Returns the removal. */
+/** Draws the box as it grows. Returns a function that undoes it. */
 function showPreview({ dataSources, scene }: GlobeViewer, currentBox: () => ImageryBox): () => void {
   const live = (read: (box: ImageryBox) => unknown) => new CallbackProperty(() => read(currentBox()), false);
   const preview = new CustomDataSource('zlm-recent-imagery-box-preview');

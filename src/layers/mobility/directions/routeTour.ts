@@ -18,7 +18,7 @@ export interface RouteTourOptions {
   onStep(step: number | null): void;
 }
 
-/** Flies the camera along a route. Returns what stops the flight, or null when it was refused. */
+/** Flies the camera along a route. Returns a function that stops the flight, or null when it was refused. */
 export function flyDirectionsRoute(
   viewer: GlobeViewer,
   { geometry, steps }: RouteRecord,

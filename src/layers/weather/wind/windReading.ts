@@ -65,7 +65,7 @@ export function windReadingAt(
   return { ...reading, scalarLabel: FIELD_LABELS[overlay], scalarValue };
 }
 
-/** A ring that stays on the place of the reading. Returns its removal. */
+/** A ring that stays on the place of the reading. Returns a function that undoes it. */
 export function showWindInspectionMarker(
   { scene, camera, container, canvas }: GlobeViewer,
   position: Cartesian3,

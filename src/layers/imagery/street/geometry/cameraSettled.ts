@@ -1,7 +1,7 @@
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../../engine/sceneEvents.ts';
 
-/** Calls back when the camera has reported no change for a while. Returns the removal. */
+/** Calls back when the camera has reported no change for a while. Returns a function that unsubscribes. */
 export function onCameraSettled({ camera }: GlobeViewer, delayMs: number, callback: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const restart = () => {
