@@ -2,6 +2,8 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findBrowser } from './scripts/browser.mjs';
 
+const patience = { setupFiles: ['scripts/patience.ts'], expect: { poll: { timeout: 20_000 } } };
+
 export default defineConfig({
   test: {
     // What the server and the page log is shown for failed tests only.
@@ -10,6 +12,7 @@ export default defineConfig({
       {
         test: {
           name: 'node',
+          ...patience,
           include: ['{src,contract,server,world,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
           benchmark: { include: ['{src,contract,server,world}/**/*.bench.ts'], exclude: ['**/*.browser.bench.ts'] },
@@ -25,6 +28,7 @@ export default defineConfig({
         extends: './vite.config.ts',
         test: {
           name: 'browser',
+          ...patience,
           include: ['src/**/*.browser.test.ts'],
           // Without a graphics card the processor draws every globe: side by side they would starve each other.
           fileParallelism: process.env.ZLM_SIDE_BY_SIDE === '1',
@@ -51,6 +55,7 @@ export default defineConfig({
       {
         test: {
           name: 'journeys',
+          ...patience,
           include: ['tests/**/*.test.ts'],
           environment: 'node',
           testTimeout: 300_000,

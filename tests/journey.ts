@@ -47,6 +47,7 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
     world,
     async open(address = '/', options = {}) {
       const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, ...options });
+      context.setDefaultTimeout(90_000); // a click waits for two frames, which the processor draws
       await context.addInitScript(`try { sessionStorage.setItem('${FIRST_RUN_SESSION_KEY}', 'dismissed'); } catch {}`);
       const page = await context.newPage();
       const errors: string[] = [];

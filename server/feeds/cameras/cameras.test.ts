@@ -33,7 +33,7 @@ test('lists every operator without its addresses, and serves a picture of each t
     const answer = await call(`/api/cctv/frame/${sources.find((camera) => camera.pack === pack)!.id}`);
     expect([pack, answer.status]).toEqual([pack, pack === 'deldot' ? 404 : 200]);
   }
-}, 30_000);
+});
 
 test('an operator that fails costs only its own cameras', async () => {
   const { catalog, world } = await setUp();

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { GBFS_CITIES, GBFS_SYSTEMS, validGbfsSystems } from '../../../contract/gbfsSystems.ts';
 import type { TransitHistory, TransitSnapshot } from '../../../contract/transit.ts';
 import { TRANSIT_FEEDS } from '../../../contract/transitFeeds.ts';
+import { pictureOfEarth } from '../../../world/drawing/earthPainter.ts';
 import { type RunningWorld, startWorld } from '../../../world/worldServer.ts';
 import { serveFeed } from '../../testing/serveFeed.ts';
 import { gbfs } from './gbfs.ts';
@@ -72,6 +73,7 @@ test('keeps a trail, gives the last snapshot through an outage, and then says wh
 
 test("takes the page's TomTom key when the server has none or a wrong one", async () => {
   const [path, headers] = ['/api/tomtom/flow/12/935/1686.pbf', { 'x-tomtom-key': 'simulated' }];
+  await pictureOfEarth('vector', { z: 12, x: 935, y: 1686 }); // the first takes longer than the server waits
   const keyless = serve();
   expect(await (await keyless('/api/tomtom/status')).json()).toEqual({ hasKey: false });
   expect(await (await keyless('/api/tomtom/status', { headers })).json()).toEqual({ hasKey: true });
@@ -79,7 +81,7 @@ test("takes the page's TomTom key when the server has none or a wrong one", asyn
   const wrong = serve({ TOMTOM_API_KEY: 'wrong' });
   expect((await wrong(path)).status).toBe(503);
   expect(await (await wrong(path, { headers })).text()).toContain('Traffic flow');
-}, 30_000);
+});
 
 test("keeps to TomTom's daily budget across a restart", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'zelmora-budget-'));

@@ -36,12 +36,12 @@ test('the globe follows the pointer, not a finger, and comes to rest when the po
   expect(logo.textContent!.trim()).toBe('');
 
   movePointer(210);
-  await vi.waitFor(() => expect(lean()).toBe('translate(17.00 0.00)'), 5000);
+  await vi.waitFor(() => expect(lean()).toBe('translate(17.00 0.00)'));
   movePointer(5000, 'touch');
   await nextFrames();
   expect(lean()).toBe('translate(17.00 0.00)');
   document.documentElement.dispatchEvent(new PointerEvent('pointerleave'));
-  await vi.waitFor(() => expect(lean()).toBe('translate(0.00 0.00)'), 5000);
+  await vi.waitFor(() => expect(lean()).toBe('translate(0.00 0.00)'));
 });
 
 test('the logo that came with the page stays where no picture can be had', async () => {

@@ -70,15 +70,15 @@ test('the former map stays until the new one has come, up to the pole', async ()
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(0, 89, 1_000_000) });
 
   await controller.setStack('former');
-  await vi.waitFor(() => expect(isRedder()).toBe(false), 20_000);
+  await vi.waitFor(() => expect(isRedder()).toBe(false));
   await controller.setStack('silent');
   await controller.setStack('slow');
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(allImagery()).toEqual([former, slow]);
   expect(isRedder()).toBe(false);
   deliver();
-  await vi.waitFor(() => expect(allImagery()).toEqual([slow]), 20_000);
-  await vi.waitFor(() => expect(isRedder()).toBe(true), 10_000);
+  await vi.waitFor(() => expect(allImagery()).toEqual([slow]));
+  await vi.waitFor(() => expect(isRedder()).toBe(true));
   viewer.camera.flyHome(0);
 });
 
@@ -131,7 +131,7 @@ test('falls back when imagery cannot be built, and when its tiles fail', async (
   expect(told()).toEqual(['switching unbuilt', 'ready good']);
 
   await controller.setStack('failing');
-  await vi.waitFor(() => expect(told().slice(2)).toEqual(['switching good', 'ready failing', 'error good']), 20_000);
+  await vi.waitFor(() => expect(told().slice(2)).toEqual(['switching good', 'ready failing', 'error good']));
   expect(shownImagery()).toEqual([good]);
   expect(errors).toEqual(['using good', 'tiles failed; using good']);
 });
@@ -175,7 +175,7 @@ test('there is a globe even when no host answers, and it returns to the stack th
   );
 
   void controller.setStack('slow');
-  await vi.waitFor(() => expect(shownImagery()).toHaveLength(1), 20_000);
+  await vi.waitFor(() => expect(shownImagery()).toHaveLength(1));
   const [builtIn] = shownImagery();
   expect(viewer.scene.globe.show).toBe(true);
 
@@ -196,7 +196,7 @@ test('gives up on a host that falls silent while it is shown', async () => {
   const silent = createTestImagery(() => Promise.reject(new Error('gone')));
   const { errors, told } = control([source('silent', { imagery: async () => silent })], { builtIn: true });
   await controller.setStack('silent');
-  await vi.waitFor(() => expect(told().at(-1)).toBe('error silent'), 20_000);
+  await vi.waitFor(() => expect(told().at(-1)).toBe('error silent'));
   expect(errors.at(-1)).toBe('SILENT tile requests failed; showing the built-in map');
   expect(shownImagery()).not.toEqual([silent]);
 });
@@ -216,13 +216,13 @@ test('returns to a stack whose tiles failed while its substitute was silent, too
   );
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await controller.setStack('picky');
-  await vi.waitFor(() => expect(shownImagery()).not.toEqual([picky]), 20_000);
+  await vi.waitFor(() => expect(shownImagery()).not.toEqual([picky]));
   expect(controller.getState().lastError).toBe('no answer; showing the built-in map');
 
   alive = true;
   await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(shownImagery()).toEqual([picky]), 20_000);
+  await vi.waitFor(() => expect(shownImagery()).toEqual([picky]));
   expect(controller.getState()).toMatchObject({ activeId: 'picky', lastError: null });
 });
 

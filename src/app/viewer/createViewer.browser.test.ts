@@ -111,7 +111,7 @@ test.each<[string, RegExp, () => void]>([
 ])('goes on drawing with %s', async (_, reason, spoil) => {
   await drawnFrame();
   spoil();
-  await vi.waitFor(() => expect(complaints.join('\n')).toMatch(reason), 10_000);
+  await vi.waitFor(() => expect(complaints.join('\n')).toMatch(reason));
   await drawnFrame();
   await drawnFrame();
   expect(complaints).toHaveLength(1);

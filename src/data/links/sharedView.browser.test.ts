@@ -96,17 +96,17 @@ test('the address follows the view, and opens it in another browser', { timeout:
     destination: Cartesian3.fromDegrees(2.3522, 48.8566, 1500),
     orientation: { heading: EngineMath.toRadians(40), pitch: EngineMath.toRadians(-30), roll: 0 },
   });
-  await vi.waitFor(() => expect(addressed()).toMatchObject({ alt: 1500, heading: 40, pitch: -30 }), 5000);
+  await vi.waitFor(() => expect(addressed()).toMatchObject({ alt: 1500, heading: 40, pitch: -30 }));
   // Too small a step for the engine to call it a change.
   first.viewer.camera.setView({
     destination: Cartesian3.fromDegrees(2.3532, 48.8566, 1500),
     orientation: { heading: EngineMath.toRadians(40), pitch: EngineMath.toRadians(-30), roll: 0 },
   });
-  await vi.waitFor(() => expect(addressed()).toMatchObject({ lon: 2.3532 }), 5000);
+  await vi.waitFor(() => expect(addressed()).toMatchObject({ lon: 2.3532 }));
   await first.manager.setEnabled('radio', true, { origin: 'user' });
   first.manager.setLayerParams('radio', { filter: 'news' }, { origin: 'user' });
   first.chooseMap('osm');
-  await vi.waitFor(() => expect(addressed()).toMatchObject({ mapStack: 'osm' }), 5000);
+  await vi.waitFor(() => expect(addressed()).toMatchObject({ mapStack: 'osm' }));
   const address = location.hash;
 
   const clipboard = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
@@ -123,14 +123,14 @@ test('the address follows the view, and opens it in another browser', { timeout:
   expect(other.manager.getLayerParams('radio')).toMatchObject({ filter: 'news' });
   expect(other.mapStack()).toBe('osm');
   expect([...other.texts.values()]).toEqual(['{"v":2,"l":["cctv"]}']);
-  await vi.waitFor(() => expect(location.hash).toBe(address), 5000);
+  await vi.waitFor(() => expect(location.hash).toBe(address));
 });
 
 test('whoever takes the globe while a shared view comes back keeps it', { timeout: 120_000 }, async () => {
   const page = openPage('#v=2&lat=48.85&lon=2.35&alt=900&map=osm&l=e');
   const { canvas, scene } = page.viewer;
   page.chooseMap('esri-imagery');
-  await vi.waitFor(() => expect(scene.screenSpaceCameraController.enableInputs).toBe(false), 5000);
+  await vi.waitFor(() => expect(scene.screenSpaceCameraController.enableInputs).toBe(false));
   const height = page.height();
   canvas.dispatchEvent(new WheelEvent('wheel', { deltaY: -100, bubbles: true, cancelable: true }));
   // The engine is deaf during a flight; it must obey at once, not when the camera would have arrived.
@@ -143,7 +143,7 @@ test('whoever takes the globe while a shared view comes back keeps it', { timeou
   });
   expect(page.mapStack()).toBe('esri-imagery');
   expect(page.manager.isEnabled('earthquakes')).toBe(true);
-  await vi.waitFor(() => expect(addressed()).toMatchObject({ mapStack: 'esri-imagery' }), 5000);
+  await vi.waitFor(() => expect(addressed()).toMatchObject({ mapStack: 'esri-imagery' }));
   expect(addressed()!.alt).toBeGreaterThan(height / 2);
 });
 
@@ -187,9 +187,9 @@ test('the user hears of a follow that is sought and not found, and once of a bro
   const result = await page.restore.initialRestorePromise;
   expect(settled.mock.calls[0]![0].detail).toBe(result);
   expect(told).toEqual(['ACQUIRING SHARED FLIGHT']);
-  await vi.waitFor(() => expect(told).toHaveLength(2), 5000);
+  await vi.waitFor(() => expect(told).toHaveLength(2));
   expect(told[1]).toBe('Shared flight is unavailable');
-  await vi.waitFor(() => expect(addressed()?.layerState?.options.flights?.selectedFlightsTrackingId).toBeNull(), 5000);
+  await vi.waitFor(() => expect(addressed()?.layerState?.options.flights?.selectedFlightsTrackingId).toBeNull());
 
   await page.manager.setEnabled('radio', true, { origin: 'user' });
   await page.manager.setEnabled('cctv', true, { origin: 'user' });

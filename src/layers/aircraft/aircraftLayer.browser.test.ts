@@ -161,7 +161,7 @@ test('a followed aircraft flies where it was, with its trail behind it and never
   await tell([contact({ id: 'eee666', ...placeAt(startMs), speedMps: 155, positionTimeMs: startMs })]);
   layer.trackById('eee666');
   const trailLength = () => layer.getDiagnostics().trail.points;
-  await vi.waitFor(() => expect(trailLength()).toBeGreaterThan(30), 10_000);
+  await vi.waitFor(() => expect(trailLength()).toBeGreaterThan(30));
   expect(trailLength()).toBeLessThan(60);
   for (let step = 0; step < 16; step++) {
     nowMs += 1_000;
@@ -174,7 +174,7 @@ test('a followed aircraft flies where it was, with its trail behind it and never
   }, 0);
   expect(Cartesian3.distance(truth[nearest]!, position)).toBeLessThan(1_000);
   expect(Math.abs(nearest - shownIndex)).toBeLessThan(1.5);
-}, 40_000);
+});
 
 test('near the camera models take over from icons, and a missing file is soon left alone', async () => {
   let nowMs = Date.now();
@@ -202,4 +202,4 @@ test('near the camera models take over from icons, and a missing file is soon le
   }, 40_000);
   await steps(10);
   expect(asked.filter((path) => path.includes('airplane'))).toHaveLength(3);
-}, 60_000);
+});

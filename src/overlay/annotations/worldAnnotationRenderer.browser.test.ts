@@ -156,4 +156,4 @@ test('finds the ground that arrives after it, when the camera comes straight fro
     await vi.waitFor(() => expect(middlePixel()[1], `${type}, green on a blue globe`).toBeGreaterThan(20), PATIENCE);
   }
   specs.forEach(renderer.remove);
-}, 60_000);
+});

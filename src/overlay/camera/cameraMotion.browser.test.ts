@@ -385,4 +385,4 @@ test('never stays inside a mountain', async () => {
   moveCamera({ motion: 'pan', direction: 'down', mode: 'continuous' });
   drawFrames(40, 0.2);
   expect(pose().height).toBeGreaterThan(groundAt());
-}, 60_000);
+});

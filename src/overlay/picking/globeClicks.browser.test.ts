@@ -34,7 +34,7 @@ beforeAll(async () => {
   viewer.entities.add({
     rectangle: { coordinates: Rectangle.fromDegrees(0, 45, 20, 55), height: 0, heightReference: HeightReference.NONE },
   });
-  await vi.waitFor(() => expect(viewer.dataSourceDisplay.ready).toBe(true), 20_000);
+  await vi.waitFor(() => expect(viewer.dataSourceDisplay.ready).toBe(true));
   await frame();
 });
 

@@ -23,7 +23,7 @@ beforeAll(async () => {
   viewer.scene.globe.baseColor = Color.BLACK;
   viewer.scene.globe.showGroundAtmosphere = false;
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(10, 50, 2_000_000) });
-  await vi.waitFor(() => expect(viewer.scene.globe.tilesLoaded).toBe(true), 20_000);
+  await vi.waitFor(() => expect(viewer.scene.globe.tilesLoaded).toBe(true));
 });
 
 afterAll(() => viewer.destroy());
@@ -53,7 +53,7 @@ test('shows a trail faintly through what hides it, but not through the Earth', a
   });
   trail.setPositions([at(5), undefined, at(10), at(15)]);
   expect(await rednessAt(at(8))).toBeGreaterThan(200);
-  await vi.waitFor(async () => expect(await rednessAt(at(14))).toBeLessThan(120), 10_000);
+  await vi.waitFor(async () => expect(await rednessAt(at(14))).toBeLessThan(120));
   expect(await rednessAt(at(14))).toBeGreaterThan(80);
 
   trail.setPositions([at(8), at(100, 20), at(165, -30), at(-170, -38)]);

@@ -100,7 +100,7 @@ test('ten thousand mutated projects each give a project that can be saved, or an
     opened += 1;
   }
   expect(opened).toBeGreaterThan(300);
-}, 60_000);
+});
 
 test('edited details replace the old ones, and a broken draft changes nothing', () => {
   const project = open(fullProject());

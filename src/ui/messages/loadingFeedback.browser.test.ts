@@ -20,12 +20,12 @@ afterEach(() => feedback.destroy());
 
 test('notices by itself that a layer loads, and when it is done', async () => {
   stats = { count: 0, loading: true, loadingLabel: 'roads 3/9' };
-  await vi.waitFor(() => expect(element('global-loading-label').textContent).toContain('LOADING LIVE DATA'), 3000);
+  await vi.waitFor(() => expect(element('global-loading-label').textContent).toContain('LOADING LIVE DATA'));
   expect(element('traffic-sync-chip').innerHTML).toContain('roads 3/9');
   expect(element('traffic-sync-chip').classList).toContain('visible');
   stats = { count: 9, loading: false };
-  await vi.waitFor(() => expect(element('global-loading-status').dataset.state).toBe('complete'), 3000);
-  await vi.waitFor(() => expect(element('global-loading-status').hidden).toBe(true), 5000);
+  await vi.waitFor(() => expect(element('global-loading-status').dataset.state).toBe('complete'));
+  await vi.waitFor(() => expect(element('global-loading-status').hidden).toBe(true));
   expect(element('traffic-sync-chip').classList).not.toContain('visible');
 });
 
@@ -61,7 +61,7 @@ test('a label holds its new text at once, and nothing but that after it turned',
   expect(label.querySelector('.zlm-flap-text')!.textContent).toBe('FAILED');
   expect(label.querySelectorAll('.zlm-flap-cell')).toHaveLength(6);
   expect(setSplitFlapText(label, 'FAILED')).toBe(false);
-  await vi.waitFor(() => expect(label.textContent).toBe('FAILED'), 3000);
+  await vi.waitFor(() => expect(label.textContent).toBe('FAILED'));
   setSplitFlapText(label, 'READY');
   cancelSplitFlap(label);
   expect(label.textContent).toBe('READY');

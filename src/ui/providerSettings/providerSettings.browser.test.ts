@@ -76,7 +76,7 @@ describe('the panel', () => {
     const chip = find('#key-setup-chip');
     expect(chip.textContent!.trim()).toContain('POWER UP · 1 KEY WAITING');
     await userEvent.click(chip);
-    await vi.waitFor(() => expect(document.activeElement).toBe(field('GOOGLE_MAPS_API_KEY')), 5000);
+    await vi.waitFor(() => expect(document.activeElement).toBe(field('GOOGLE_MAPS_API_KEY')));
     await userEvent.keyboard('{Escape}');
     expect(document.activeElement).toBe(chip);
     await vi.waitFor(() => expect(find('#key-setup').checkVisibility()).toBe(false));
@@ -87,7 +87,7 @@ describe('the panel', () => {
   test('leaves Escape to a dialog that lies over it', async () => {
     await start();
     settings!.open();
-    await vi.waitFor(() => expect(find('#key-setup').className).toContain('visible'), 5000);
+    await vi.waitFor(() => expect(find('#key-setup').className).toContain('visible'));
     document.body.insertAdjacentHTML('beforeend', '<div id="over" style="position:fixed;inset:0;z-index:999"></div>');
     await userEvent.keyboard('{Escape}');
     expect(find('#key-setup').className).toContain('visible');

@@ -150,7 +150,7 @@ test('a hundred random requests end where the last one wanted', async () => {
     await setMode('off');
     expect(enabled(), `seed ${seed}`).toEqual(layersOf.off);
   }
-}, 60_000);
+});
 
 test('modes, clears and the user’s switches in any order never wait for each other, even when layers refuse', async () => {
   for (let seed = 1; seed <= 40; seed += 1) {
@@ -179,4 +179,4 @@ test('modes, clears and the user’s switches in any order never wait for each o
       entering: null,
     });
   }
-}, 60_000);
+});
