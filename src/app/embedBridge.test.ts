@@ -46,9 +46,9 @@ function tools(enabled: string[] = [], answers: Record<string, () => unknown> = 
 }
 
 describe('a view', () => {
-  test('changes only what differs, and skips layers that the page lacks', async () => {
+  test('changes only what differs', async () => {
     const page = tools(['traffic', 'flights'], { set_map_stack: () => ({ ok: false, error: 'No such map' }) });
-    const steps = await applyEmbedView({ ...VIEW, map: 'osm', layers: ['flights', 'satellites', 'wind'] }, page);
+    const steps = await applyEmbedView({ ...VIEW, map: 'osm', layers: ['flights', 'satellites'] }, page);
     expect(page.calls).toEqual([
       'set_map_stack osm',
       'set_layer_visibility traffic false',
@@ -59,6 +59,17 @@ describe('a view', () => {
     ]);
     expect(steps[0]).toEqual({ step: 'set_map_stack', ok: false, error: 'No such map' });
     expect(steps.slice(1).every(({ ok }) => ok)).toBe(true);
+  });
+
+  test('ends a context mode first, so that the layers it gives back are switched off too', async () => {
+    const enabled = ['satellites'];
+    const page = tools(enabled, { set_context_mode: () => void enabled.splice(0, 1, 'traffic') });
+    await applyEmbedView({ ...VIEW, layers: ['flights'] }, { ...page, hasSavedLayers: () => true });
+    expect(page.calls.slice(0, 3)).toEqual([
+      'set_context_mode off',
+      'set_layer_visibility traffic false',
+      'set_layer_visibility flights true',
+    ]);
   });
 
   test.each([

@@ -59,6 +59,8 @@ interface EmbedTools {
   readonly viewer: GlobeViewer;
   readonly dataManager: { readonly layers: ReadonlyMap<string, unknown>; isEnabled(layerId: string): boolean };
   readonly run: ToolRunner;
+  /** Whether a context mode holds layers that it gives back when it ends. */
+  readonly hasSavedLayers?: () => boolean;
   /** Keeps the camera out of the mountains. */
   readonly terrain?: Pick<TerrainHeights, 'resolveEllipsoidalGround'>;
   readonly signal?: AbortSignal | null;
@@ -162,8 +164,9 @@ export function startEmbedBridge({
 /** Shows a view; a step that fails doesn't keep the others from being tried. */
 export async function applyEmbedView(
   view: EmbedView,
-  { viewer, dataManager, run, terrain, signal, retryMs = FOLLOW_RETRY_INTERVAL_MS }: EmbedTools & { retryMs?: number },
+  options: EmbedTools & { retryMs?: number },
 ): Promise<EmbedStep[]> {
+  const { viewer, dataManager, run, hasSavedLayers, terrain, signal, retryMs = FOLLOW_RETRY_INTERVAL_MS } = options;
   const steps: EmbedStep[] = [];
   const step = async (name: string, args: Record<string, unknown> = {}) => {
     steps.push(await runStep(run, name, args));
@@ -174,16 +177,15 @@ export async function applyEmbedView(
 
   if (view.style) await step('set_visual_style', { style: view.style });
   if (view.map) await step('set_map_stack', { stack: view.map });
-  for (const layerId of dataManager.layers.keys()) {
-    if (dataManager.isEnabled(layerId) && !view.layers.includes(layerId)) {
-      await step('set_layer_visibility', { layerId, enabled: false });
-    }
+  const layerIds = [...dataManager.layers.keys()];
+  const isUnwanted = (layerId: string) => dataManager.isEnabled(layerId) && !view.layers.includes(layerId);
+  // A mode ends when one of its layers goes off, and would bring the saved layers back in the middle of this view.
+  if (hasSavedLayers?.() && layerIds.some(isUnwanted)) await step('set_context_mode', { mode: 'off' });
+  for (const layerId of layerIds) {
+    if (isUnwanted(layerId)) await step('set_layer_visibility', { layerId, enabled: false });
   }
   for (const layerId of view.layers) {
-    // A view may name layers that this page lacks.
-    if (dataManager.layers.has(layerId) && !dataManager.isEnabled(layerId)) {
-      await step('set_layer_visibility', { layerId, enabled: true });
-    }
+    if (!dataManager.isEnabled(layerId)) await step('set_layer_visibility', { layerId, enabled: true });
   }
   if (!view.follow) await step('stop_tracking');
   await step('clear_annotations');

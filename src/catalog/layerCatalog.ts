@@ -1,5 +1,5 @@
 import type { SurfaceServices } from '../app/ground/surfaceServices.ts';
-import { type AvailabilityLookup, createSourceCatalog, requirementsOf } from '../app/sources/sourceCatalog.ts';
+import { type AvailabilityLookup, createSourceCatalog } from '../app/sources/sourceCatalog.ts';
 import type { DataLayer } from '../data/dataLayer.ts';
 import { LAYER_STATE_REGISTRY } from '../data/layerState/registry.ts';
 import type { TrackingLayers } from '../data/links/navigationCoordinator.ts';
@@ -9,7 +9,7 @@ import type { StreetLevelProvider } from '../layers/imagery/street/streetProvide
 import { createWeatherClock, type WeatherClock } from '../layers/weather/weatherClock.ts';
 import { createLayerServices } from './createLayerServices.ts';
 import { type AppSources, createDefaultSources, type SourceOverrides } from './defaultSources.ts';
-import { type BuiltLayers, LAYER_BINDINGS, type LayerBindings, type LayerInput } from './layerBindings.ts';
+import { type BuiltLayers, LAYER_BINDINGS, type LayerInput } from './layerBindings.ts';
 
 /** Every data layer of the page, and how its state is saved. */
 export interface LayerCatalog {
@@ -37,8 +37,6 @@ export interface CatalogOptions {
   nepalBoundaryResolver?: LayerInput['nepalBoundaryResolver'];
   /** In place of the built-in provider of street-level photographs. */
   streetLevelProviders?: readonly StreetLevelProvider[];
-  bindings?: LayerBindings;
-  registry?: readonly SerializationEntry[];
 }
 
 /** Builds every layer over its source. */
@@ -48,14 +46,9 @@ export function createDefaultCatalog({
   sources: overrides,
   nepalBoundaryResolver,
   streetLevelProviders,
-  bindings = LAYER_BINDINGS,
-  registry = LAYER_SERIALIZATION_REGISTRY,
 }: CatalogOptions): LayerCatalog {
   signal.throwIfAborted();
-  const ids = Object.keys(bindings);
-  const sourceCatalog = createSourceCatalog<AppSources>(createDefaultSources(overrides), {
-    requirements: requirementsOf(ids),
-  });
+  const sourceCatalog = createSourceCatalog<AppSources>(createDefaultSources(overrides));
   const { sources } = sourceCatalog;
   const militaryRegistry = createMilitaryRegistry();
   if (sources.military) militaryRegistry.configureSource(sources.military, { signal });
@@ -73,11 +66,11 @@ export function createDefaultCatalog({
     nepalBoundaryResolver,
     layers,
   };
-  for (const [id, create] of Object.entries(bindings)) Object.assign(layers, { [id]: create(input) });
+  for (const [id, create] of Object.entries(LAYER_BINDINGS)) Object.assign(layers, { [id]: create(input) });
   const built = Object.values(layers);
   return Object.freeze({
     layers: Object.freeze(built),
-    metadata: Object.freeze(registry.filter(({ id }) => ids.includes(id))),
+    metadata: LAYER_SERIALIZATION_REGISTRY,
     get: (layerId: string) => (Object.hasOwn(layers, layerId) ? layers[layerId] : undefined),
     getSourceAvailability: sourceCatalog.createAvailabilityLookup(built),
     weatherClock,

@@ -35,6 +35,6 @@ export function setUpControls({ scene, catalog, placeSearch, loaderStatus, defer
 
   const isShared = styleManager.hasShareState;
   if (loaderStatus) loaderStatus.textContent = isShared ? 'Restoring shared view...' : 'Flying to Austin, TX...';
-  if (!isShared) defer(flyInToStartView(viewer));
+  if (!isShared) defer(flyInToStartView(viewer, (listener) => styleManager.subscribeCameraHandoff(listener)));
   return { styleManager, placeSearch };
 }

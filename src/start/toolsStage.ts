@@ -85,6 +85,7 @@ export function setUpTools(input: ToolsStageInput): PageTools {
       parseHashAnnotations,
       embedOrigins: clientEnvironment().embedOrigins,
       run: tools.voiceCommands.runner,
+      hasSavedLayers: () => styleManager.getContextModeState().snapshotCaptured,
     }),
   );
   return tools;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createSourceCatalog, requirementsOf, SOURCE_REQUIREMENTS } from './sourceCatalog.ts';
+import { createSourceCatalog, SOURCE_REQUIREMENTS } from './sourceCatalog.ts';
 
 const getSnapshot = async () => [];
 const everyLayer = Object.values(SOURCE_REQUIREMENTS).flatMap(({ layers }) => layers.map((id) => ({ id, name: id })));
@@ -45,8 +45,11 @@ test('an incomplete client or a missing layer stops the start', () => {
   expect(() => createAvailabilityLookup(layers)).toThrow('Missing source consumer: transit');
 });
 
-test('can be held to the layers that are built', () => {
-  const requirements = requirementsOf(['weather-radar', 'flights']);
+test('can be held to other requirements', () => {
+  const requirements = {
+    flights: { layers: ['flights'], methods: ['getSnapshot'] },
+    weather: { layers: ['weather-radar'], methods: ['getSnapshot'] },
+  };
   const { isConfigured, createAvailabilityLookup } = createSourceCatalog(
     { flights: { getSnapshot } },
     { requirements },

@@ -35,17 +35,6 @@ export const SOURCE_REQUIREMENTS: SourceRequirements = Object.freeze({
   transit: needs(['transit'], ['requestSnapshot', 'getHistory']),
 });
 
-/** The requirements that concern the given layers alone. */
-export function requirementsOf(
-  layerIds: readonly string[],
-  requirements: SourceRequirements = SOURCE_REQUIREMENTS,
-): SourceRequirements {
-  const rows = Object.entries(requirements).map(
-    ([key, { layers, methods }]) => [key, { layers: layers.filter((id) => layerIds.includes(id)), methods }] as const,
-  );
-  return Object.fromEntries(rows.filter(([, { layers }]) => layers.length > 0));
-}
-
 /** What a source client throws when the page was built without one. */
 class SourceUnavailableError extends Error {
   override readonly name = 'SourceUnavailableError';

@@ -18,7 +18,7 @@ interface FollowingLayer {
   stopTracking?(options: { origin: ChangeOrigin }): unknown;
 }
 
-/** Whoever may hold the camera. Layers that the page lacks are left out. */
+/** Whoever may hold the camera. */
 export interface TrackingLayers {
   readonly flightsLayer?: FollowingLayer;
   readonly militaryFlightsLayer?: FollowingLayer;

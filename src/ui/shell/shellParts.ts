@@ -28,7 +28,7 @@ export interface ShellServices {
   readonly surface: SurfaceServices;
   readonly placeSearch: PlaceSearch;
   readonly searchAndFlyTo: SearchAndFlyTo;
-  /** The layers that controls speak to directly; one that the page lacks is missing here. */
+  /** The layers that controls speak to directly. */
   readonly layers: ControlLayers;
 }
 

@@ -86,6 +86,16 @@ test('switching off a layer of the mode ends the mode and the cockpit', async ()
   expect(leaveCockpit).toHaveBeenCalled();
 });
 
+test('the saved layers return although the user switches the mode’s layers off one after the other', async () => {
+  const { manager, controls, settle, setMode, enabled, toasts } = await open(['traffic']);
+  await setMode('contacts');
+  await settle(
+    manager.setEnabled('flights', false, USER).then(() => manager.setEnabled('military-awareness', false, USER)),
+  );
+  expect([enabled(), toasts]).toEqual([['traffic'], []]);
+  expect(controls.getContextModeState().snapshotCaptured).toBe(false);
+});
+
 test('the missions layer enters its mode by itself, also from contacts, and refuses other layers', async () => {
   const { setMode, setByUser, enabled, mode, toasts } = await open(['wind']);
   await setMode('contacts');

@@ -156,10 +156,13 @@ export class ContextSession {
     const request = { ...options, origin: 'context-restore' } as const;
     const excluded = [...excludeLayerIds];
     // It takes its sources with it, so it has to be gone before any of them is switched on again.
-    const isInTheWay = manager.isEffectivelyEnabled(GLOBAL_CONTEXT) && !restore.enabledLayerIds.has(GLOBAL_CONTEXT);
-    if (isInTheWay && !excluded.includes(GLOBAL_CONTEXT)) {
+    const isInTheWay = () =>
+      manager.isEffectivelyEnabled(GLOBAL_CONTEXT) && !restore.enabledLayerIds.has(GLOBAL_CONTEXT);
+    if (isInTheWay() && !excluded.includes(GLOBAL_CONTEXT)) {
       if ((await manager.setEnabled(GLOBAL_CONTEXT, false, request)) === false) {
-        throw contextError('Failed to settle Contacts before restoring Context', [GLOBAL_CONTEXT]);
+        // The user may have switched it off too, which overtakes this request: only the outcome counts.
+        if (isInTheWay()) throw contextError('Failed to settle Contacts before restoring Context', [GLOBAL_CONTEXT]);
+        await manager.waitForLayerSettled(GLOBAL_CONTEXT);
       }
       excluded.push(GLOBAL_CONTEXT);
     }
