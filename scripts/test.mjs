@@ -1,4 +1,4 @@
-// Every check in one run: types, lint, floors, tests in Node, tests in Chromium, journeys through the whole application.
+// Every check in one run: types, lint, floors, unused code, tests in Node and in Chromium, and the journeys.
 // With paths, only the tests in those files and folders.
 
 import { readFileSync } from 'node:fs';
@@ -18,6 +18,7 @@ if (paths.length === 0) {
     node(['node_modules/typescript/bin/tsc', '-p', `tsconfig.${project}.json`]);
   node(['node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings', '--diagnostic-level=warn']);
   node(['scripts/floors.mjs']);
+  node(['node_modules/knip/bin/knip.js', '--no-progress']);
 }
 
 const files = sourceFiles('src', 'contract', 'server', 'world', 'scripts', 'tests').filter(

@@ -13,11 +13,11 @@ const HLS = link('HLS product page', 'https://www.earthdata.nasa.gov/data/projec
 const NOWCOAST = link('NOAA nowCOAST', 'https://nowcoast.noaa.gov/');
 const FLOOD_RECONSTRUCTION = '/events/bhote-koshi-2026/event.json';
 
-export const OSM_CREDIT: DataCredit = {
+const OSM_CREDIT: DataCredit = {
   key: 'openstreetmap',
   html: `Map and place data ${link('© OpenStreetMap contributors', OSM_COPYRIGHT)} (${ODBL})`,
 };
-export const OPENMAPTILES_CREDIT: DataCredit = {
+const OPENMAPTILES_CREDIT: DataCredit = {
   key: 'openfreemap',
   html: `Vector tiles: ${link('OpenFreeMap', 'https://openfreemap.org/')} © ${link('OpenMapTiles', OPENMAPTILES)}`,
 };
