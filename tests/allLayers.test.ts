@@ -2,7 +2,7 @@ import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { feedError } from '../src/data/feedState.ts';
 import { type Journey, lookDownOn, startJourney, untilReady } from './journey.ts';
-import { LAYER_ROWS } from './layerRows.ts';
+import { LAYER_ROWS, type LayerRow } from './layerRows.ts';
 
 const PATIENCE = { timeout: 60_000, interval: 250 };
 const WHOLE_GLOBE = { lat: 30, lon: -60, heightM: 15_000_000 };
@@ -26,6 +26,9 @@ afterAll(() => journey?.end());
 
 const turn = (id: string, on: boolean) =>
   page.evaluate(([id, on]) => window.__zelmora!.dataManager.setEnabled(id, on, { origin: 'user' }), [id, on] as const);
+
+const choose = (id: string, params: NonNullable<LayerRow['params']>) =>
+  page.evaluate(([id, params]) => window.__zelmora!.dataManager.setLayerParams(id, params), [id, params] as const);
 
 const statsOf = (id: string) =>
   page.evaluate((id) => window.__zelmora!.dataManager.getAll().find((layer) => layer.id === id)!.stats, id);
@@ -57,11 +60,13 @@ const traces = () =>
     };
   });
 
-test.each(LAYER_ROWS)('$id: on, failing, well again, off', async ({ id, view = WHOLE_GLOBE, asks, polls, counts }) => {
+test.each(LAYER_ROWS)('$id: on, failing, well again, off', async (row) => {
+  const { id, view = WHOLE_GLOBE, params, asks, polls, counts } = row;
   await lookDownOn(page, view);
   const before = await traces();
   try {
     await turn(id, true);
+    if (params) await choose(id, params);
     await expect
       .poll(async () => (await statsOf(id))[counts === false ? 'lastUpdate' : 'count'] ?? 0, PATIENCE)
       .toBeGreaterThan(0);

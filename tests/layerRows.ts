@@ -3,6 +3,8 @@ export interface LayerRow {
   readonly id: string;
   /** Where the camera looks straight down from, if the layer needs a place. */
   readonly view?: { readonly lat: number; readonly lon: number; readonly heightM: number };
+  /** What must be chosen before the layer has anything to show. */
+  readonly params?: Readonly<Record<string, number>>;
   /** What the page asks for the layer's data: cut off for the failure, and never asked while the layer is off. */
   readonly asks: RegExp;
   /** False for a layer that asks only once, or only when the view moves: a refresh then has nothing to fail. */
@@ -20,6 +22,7 @@ export const LAYER_ROWS: readonly LayerRow[] = [
   { id: 'cctv', view: { lat: 30.27, lon: -97.74, heightM: 3000 }, asks: /\/api\/cctv\//, polls: false },
   { id: 'alpr-cameras', view: { lat: 30.27, lon: -97.74, heightM: 3000 }, asks: /\/plate-readers\//, polls: false },
   { id: 'street-level', view: { lat: 30.27, lon: -97.74, heightM: 3000 }, asks: /\/api\/mapillary\//, polls: false },
+  { id: 'recent-imagery', view: { lat: 30.27, lon: -97.74, heightM: 60_000 }, params: { west: -9_780_000, south: 3_020_000, east: -9_770_000, north: 3_030_000 }, asks: /\/nasa-imagery\//, polls: false },
   { id: 'earthquakes', asks: /\/usgs\// },
   { id: 'military-installations', view: { lat: 51.6, lon: 5.7, heightM: 60_000 }, asks: /\/api\/military-installations/ },
   { id: 'local-datacenters', asks: /datacenters/, polls: false },

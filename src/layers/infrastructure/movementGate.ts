@@ -10,9 +10,6 @@ export function createMovementGate(probeIntervalMs: number) {
     markDirty(): void {
       isDirty = true;
     },
-    get isDirty(): boolean {
-      return isDirty;
-    },
     shouldRun(position: Cartesian3, epsilonM: number, nowMs: number): boolean {
       if (!isDirty && nowMs - probedAt < probeIntervalMs) return false;
       probedAt = nowMs;

@@ -8,6 +8,7 @@ import { infrastructure } from './subjects/infrastructure.ts';
 import { localReceiver } from './subjects/localReceiver.ts';
 import { location } from './subjects/location.ts';
 import { radio } from './subjects/radio.ts';
+import { recentImagery } from './subjects/recentImagery.ts';
 import { spaceMissions } from './subjects/spaceMissions.ts';
 import { streetLevel } from './subjects/streetLevel.ts';
 import { visuals } from './subjects/visuals.ts';
@@ -28,5 +29,6 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   radio,
   location,
   streetLevel,
+  recentImagery,
   weather,
 ];

@@ -1,5 +1,6 @@
 import { BillboardCollection, BoundingSphere, Cartesian3, HeadingPitchRange } from '@cesium/engine';
 import { radians } from '../../../../contract/geo.ts';
+import { announceNavigationAuthority } from '../../../app/navigationAuthority.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
@@ -125,6 +126,7 @@ export class AlprPresentation {
     const [marker] = nearest([...this.#markers.values()], 1, distanceOf);
     if (!marker || trackedEntity) return false;
     this.#select(marker);
+    announceNavigationAuthority('alpr-nearest');
     camera.flyToBoundingSphere(new BoundingSphere(marker.positionAt(groundUnder(marker) ?? 0), 30), {
       duration: 1.2,
       offset: new HeadingPitchRange(camera.heading, radians(-45), 800),

@@ -2,6 +2,7 @@ import type { Cesium3DTileset } from '@cesium/engine';
 import type { LatLon } from '../../../../contract/geo.ts';
 import { messageOf } from '../../../../contract/messageOf.ts';
 import type { DataLayer, LayerParams } from '../../../data/dataLayer.ts';
+import type { LayerShellServices } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -63,6 +64,7 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
   const days = createDayChoice(state, placement, { notify, publish });
   const listeners = new Listeners<[RecentImagerySnapshot, ChangeKind]>('[Data:RecentImagery] listener');
   let dataManager: DataManager | null = null;
+  let shell: LayerShellServices | null = null;
   let rowListener: (() => void) | null = null;
   let stopTool: (() => void) | null = null;
   let search: AbortController | null = null;
@@ -235,6 +237,9 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
     attachDataManager(manager) {
       dataManager = manager;
     },
+    attachShellServices(services) {
+      shell = services;
+    },
     attachMapStackController: (controller) => placement.attachMapStackController(controller),
   } satisfies DataLayer;
 
@@ -271,7 +276,10 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
       return box ? setBox(box) : refuseBox('That point cannot anchor a box');
     },
     /** The height of the flight in metres, if there is a refused box to fly to. */
-    zoomToFit: () => state.fitTarget && placement.viewer && flyToFit(placement.viewer, state.fitTarget),
+    zoomToFit(): number | null {
+      const [{ fitTarget }, { viewer }] = [state, placement];
+      return (fitTarget && viewer && shell?.runNavigation(() => flyToFit(viewer, fitTarget))) || null;
+    },
     clear(): void {
       forgetDays();
       stopTool?.();

@@ -11,6 +11,7 @@ import { pause } from '../../../lib/abort.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { claimCameraSensitivity, releaseCameraSensitivity } from '../../../overlay/camera/cameraSensitivity.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
+import type { GlobeClick } from '../../../overlay/picking/globeClicks.ts';
 import { cameraPoseSignature } from '../../../overlay/sprites/spritePass.ts';
 import { createFootprints, installationIdOf } from './footprints.ts';
 import { createInstallationLoads, installationStatusMessage } from './installationLoads.ts';
@@ -147,13 +148,16 @@ export function createInstallationsLayer({
       lifetime.listen(globalThis.window, type, () => followSelection(context.getSelectedEntityContext()));
     }
     lifetime.listen(globalThis.window, 'zlm:awareness-subject-selected', () => followSelection(null));
+    const deselect = ({ gesture }: GlobeClick) => isClickGesture(gesture) && clearSelection();
     lifetime.add(
       clicks.listenForGlobeClicks(viewer, {
         layerId: ID,
         owns: (id) => recordOf(installationIdOf(id)),
         onClick: ({ id }) =>
           installationIdOf(id!) === selectedId ? clearSelection() : selectRecord(installationIdOf(id!)),
-        onGroundClick: ({ gesture }) => isClickGesture(gesture) && clearSelection(),
+        onGroundClick: deselect,
+        // After the other layer has had its turn: a step from a site to an aircraft keeps Global Context's history.
+        onOtherClick: (click) => queueMicrotask(() => deselect(click)),
       }),
     );
     renderRecords();

@@ -151,8 +151,9 @@ export class TransitSession {
 
   #onClick({ id, owner, position }: GlobeClick): void {
     const meant = undistortedPoint(this.#viewer.scene, this.#style, position);
-    const target = meant ? this.#options.clicks.findClickTarget(this.#viewer, meant, { reachPx: 6 }) : { id, owner };
-    this.select(target.owner === 'transit' ? target.id : null);
+    const seen = meant && this.#options.clicks.findClickTarget(this.#viewer, meant, { reachPx: 6 });
+    // A finger reaches farther than this second look.
+    this.select([seen, { id, owner }].find((target) => target?.owner === 'transit')?.id ?? null);
   }
 
   #maintain(): void {
