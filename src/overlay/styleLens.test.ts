@@ -15,7 +15,6 @@ test.each([
   const lens = new StyleLens().read({ postProcessStages });
   expect(lens.scenePointAt(new Cartesian2(1500, 500), CANVAS).x).toBeCloseTo(sceneX, 1);
 
-  const shrink = lens.shrinkAt(0.9, 0.9);
-  const found = lens.scenePointAt(new Cartesian2(1000 + 900 * shrink, 500 - 450 * shrink), CANVAS);
+  const found = lens.scenePointAt(lens.moveToSeen(new Cartesian2(1900, 50), 2000, 1000), CANVAS);
   expect(Cartesian2.distance(found, new Cartesian2(1900, 50))).toBeLessThan(1);
 });

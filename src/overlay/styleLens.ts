@@ -1,6 +1,6 @@
 /** What labels and picking must know of the visual styles, since some move the picture away from where things are. */
 
-import { Cartesian2, type Scene } from '@cesium/engine';
+import { Cartesian2, type Cartesian3, type Scene } from '@cesium/engine';
 
 /**
  * The lens of the night-vision style. With c the offset from the screen's centre (-1 to 1), r2 its squared length and
@@ -13,6 +13,19 @@ export const CRT_CURVATURE = 0.4;
 /** The name of a style's stage among the scene's post-process stages. */
 export function styleStageName(styleId: string): string {
   return `zelmora_${styleId}`;
+}
+
+type LensScene = Pick<Scene, 'postProcessStages' | 'canvas'>;
+
+/** For every pick by the pointer: the point of the scene that is seen at a point of the canvas. */
+export function scenePointAt(scene: LensScene, point: Cartesian2): Cartesian2 {
+  return new StyleLens().read(scene).scenePointAt(point, scene.canvas);
+}
+
+/** For a single marker over the globe: where a world position is seen on the canvas. Undefined behind the camera. */
+export function projectAsSeen(scene: Scene, position: Cartesian3, result?: Cartesian2): Cartesian2 | undefined {
+  const point = scene.cartesianToCanvasCoordinates(position, result);
+  return point && new StyleLens().read(scene).moveToSeen(point, scene.canvas.clientWidth, scene.canvas.clientHeight);
 }
 
 /** How the styles bend the picture at present. Offsets are from the screen's centre, -1 to 1. */
@@ -48,8 +61,20 @@ export class StyleLens {
     return factor;
   }
 
+  /** Moves a projected point, in pixels of a canvas of this size, to where it is seen. */
+  moveToSeen(point: Cartesian2, width: number, height: number): Cartesian2 {
+    if (this.#square === 0) return point;
+    const dx = point.x - width / 2;
+    const dy = point.y - height / 2;
+    const change = this.shrinkAt((2 * dx) / width, (2 * dy) / height) - 1;
+    point.x += dx * change;
+    point.y += dy * change;
+    return point;
+  }
+
   /** The point of the scene that is seen at a point of the canvas. */
   scenePointAt({ x, y }: Cartesian2, canvas: { clientWidth: number; clientHeight: number }): Cartesian2 {
+    if (this.#square === 0) return new Cartesian2(x, y);
     const [dx, dy] = [x - canvas.clientWidth / 2, y - canvas.clientHeight / 2];
     const r2 = ((2 * dx) / canvas.clientWidth) ** 2 + ((2 * dy) / canvas.clientHeight) ** 2;
     const growth = r2 * (this.#square + r2 * this.#fourth);

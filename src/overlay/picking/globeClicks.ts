@@ -1,7 +1,7 @@
 import { type Cartesian2, ScreenSpaceEventHandler } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { pickAround } from '../../engine/scenePicks.ts';
-import { StyleLens } from '../styleLens.ts';
+import { scenePointAt } from '../styleLens.ts';
 import { hitTestWorldOverlay, type OverlayHit } from '../world/worldOverlay.ts';
 import { bindGuardedLeftClick, type ClickGesture } from './clickGesture.ts';
 import {
@@ -84,8 +84,7 @@ function findClickTarget(
   if (card) return cardTarget(card);
 
   let trail: ClickTarget | null = null;
-  const scenePoint = new StyleLens().read(scene).scenePointAt(position, scene.canvas);
-  for (const picked of pickAround(scene, scenePoint, reachPx)) {
+  for (const picked of pickAround(scene, scenePointAt(scene, position), reachPx)) {
     const id = resolvePickId(picked);
     const owner = findPickOwner(id);
     if (!owner) continue;

@@ -35,7 +35,7 @@ export function testViewer(lat: number, lon: number, heightM: number) {
   const viewer = {
     camera,
     canvas,
-    scene: { globe, primitives: [] },
+    scene: { globe, canvas, primitives: [], postProcessStages: [] },
     trackedEntityChanged: new Event(),
     isDestroyed: () => false,
   };

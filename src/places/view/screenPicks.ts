@@ -6,6 +6,7 @@ import type { LatitudeLongitude } from '../../../contract/places.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
+import { scenePointAt } from '../../overlay/styleLens.ts';
 
 /** Fractions of the canvas: the centre first, then the upper two. */
 const SAMPLE_POINTS = [
@@ -28,7 +29,7 @@ export function pickScreenCenter(viewer: GlobeViewer): Cartesian3 | null {
   return pickPosition(viewer, 0.5, 0.5);
 }
 
-/** The point of the world at these fractions of the canvas. */
+/** The point of the world that is seen at these fractions of the canvas, also through a style's lens. */
 export function pickWorldFromScreen(viewer: GlobeViewer, fx: number, fy: number): (LatLon & { height: number }) | null {
   const position = pickPosition(viewer, fx, fy);
   if (!position) return null;
@@ -79,8 +80,9 @@ export function roundedPoint(place: Cartographic, decimals: number): LatitudeLon
 
 function pickPosition(viewer: GlobeViewer, fx: number, fy: number): Cartesian3 | null {
   const { scene, camera } = viewer;
-  const point = screenPoint(viewer, fx, fy);
-  if (!point) return null;
+  const seen = screenPoint(viewer, fx, fy);
+  if (!seen) return null;
+  const point = scenePointAt(scene, seen);
   const picks = [
     () => (scene.pickPositionSupported ? scene.pickPosition(point) : undefined),
     () => camera.pickEllipsoid(point, Ellipsoid.WGS84),

@@ -7,6 +7,7 @@ import { element, svg } from '../../lib/element.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { ANNOTATION_COLORS } from '../../overlay/annotations/annotationStyle.ts';
 import { onGroundArrival } from '../../overlay/annotations/groundArrival.ts';
+import { StyleLens } from '../../overlay/styleLens.ts';
 import { Horizon } from '../../overlay/world/horizon.ts';
 import { sampleGroundHeight } from '../../places/view/screenPicks.ts';
 import { isGroundHeight } from './markGeometry.ts';
@@ -29,6 +30,7 @@ export function createScreenWhiteboard(viewer: GlobeViewer, { exclusionBox = tra
   const layer = document.body.appendChild(element('div', { class: 'zlm-screen-whiteboard' }, board));
   const marks = new Map<string, WhiteboardMark>();
   const projector = new WindowProjector();
+  const lens = new StyleLens();
   const horizon = new Horizon();
   const withCallouts: WhiteboardMark[] = [];
   let groundArrivals = 0;
@@ -65,6 +67,7 @@ export function createScreenWhiteboard(viewer: GlobeViewer, { exclusionBox = tra
   function reproject(): void {
     if (marks.size === 0) return;
     projector.setView(viewer);
+    lens.read(scene);
     horizon.setCamera(camera.positionWC);
     width = canvas.clientWidth;
     height = canvas.clientHeight;
@@ -92,6 +95,7 @@ export function createScreenWhiteboard(viewer: GlobeViewer, { exclusionBox = tra
     if (!horizon.isPointVisible(point.position)) return false;
     if (point.measuredAt !== groundArrivals && measurementsLeft-- > 0) measure(point);
     const at = projector.project(point.position, point.screen);
+    if (at) lens.moveToSeen(at, width, height);
     return at !== null && at.x >= -width && at.x <= 2 * width && at.y >= -height && at.y <= 2 * height;
   }
 

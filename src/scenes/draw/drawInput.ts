@@ -1,6 +1,7 @@
 import { Cartesian2, Cartographic, ScreenSpaceEventHandler, ScreenSpaceEventType } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { Lifetime } from '../../lib/lifetime.ts';
+import { scenePointAt } from '../../overlay/styleLens.ts';
 import { pickWorldFromScreen, toLatLon } from '../../places/view/screenPicks.ts';
 import type { MarkPoint } from '../annotations/annotation.ts';
 import { isGroundHeight } from '../annotations/markGeometry.ts';
@@ -58,10 +59,10 @@ export function bindDrawPointer(
 
 /** Until finer tiles have arrived the drawn ground may lie kilometres too low, and the ellipsoid is nearer the truth. */
 function pickGround(viewer: GlobeViewer, position: Cartesian2): MarkPoint | null {
-  const { canvas, camera } = viewer;
+  const { canvas, camera, scene } = viewer;
   const picked = pickWorldFromScreen(viewer, position.x / canvas.clientWidth, position.y / canvas.clientHeight);
   if (!picked || isGroundHeight(picked.height)) return picked;
-  const onEllipsoid = camera.pickEllipsoid(position);
+  const onEllipsoid = camera.pickEllipsoid(scenePointAt(scene, position));
   return onEllipsoid ? { ...toLatLon(Cartographic.fromCartesian(onEllipsoid)), height: 0 } : null;
 }
 

@@ -1,3 +1,4 @@
+import { scenePointAt } from '../../overlay/styleLens.ts';
 import { ScreenSpaceEventHandler, ScreenSpaceEventType } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { raceWithAbort } from '../../lib/abort.ts';
@@ -64,7 +65,7 @@ export function createInteractionsPanel(viewer: GlobeViewer, { execute, availabl
     const clicks = new ScreenSpaceEventHandler(viewer.canvas);
     lifetime.add(() => clicks.destroy());
     clicks.setInputAction(({ position }: ScreenSpaceEventHandler.PositionedEvent) => {
-      const picked = mayAct() && viewer.scene.pick(position)?.id;
+      const picked = mayAct() && viewer.scene.pick(scenePointAt(viewer.scene, position))?.id;
       const matches = interactions.filter(({ target }) => targets.get(featureKey(target)) === picked);
       if (!matches[0]) return;
       for (const [interaction, button] of buttons) button.classList.toggle('outlined', matches.includes(interaction));

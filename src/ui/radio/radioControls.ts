@@ -13,9 +13,10 @@ export interface RadioControlsOptions {
   radio: RadioLayer;
   dataManager: Pick<DataManager, 'isEnabled' | 'setEnabled' | 'setLayerParams'>;
   setPanelCollapsed(panelId: string, collapsed: boolean, options?: { explicit: boolean }): void;
-  /** The section holds the user's own receiver, too. */
+  /** While the user's own receiver runs in the section, and while all layers are being cleared. */
   mustStayOpen(): boolean;
-  showToast(text: string): void;
+  /** Shows the text, and no other toast, when the operation throws or answers false. */
+  runUserAction(operation: (notificationToken: object) => Promise<unknown>, failureText: string): Promise<unknown>;
 }
 
 export type RadioControls = ReturnType<typeof createRadioControls>;
@@ -26,7 +27,7 @@ export function createRadioControls({
   dataManager,
   setPanelCollapsed,
   mustStayOpen,
-  showToast,
+  runUserAction,
 }: RadioControlsOptions) {
   const lifetime = new Lifetime();
   const dial = createTunerDial(radio, lifetime);
@@ -51,9 +52,11 @@ export function createRadioControls({
   async function toggleRadio(surface: string): Promise<void> {
     if (isInTransition(radio.getUIState())) return;
     const wanted = !dataManager.isEnabled(radio.id);
-    const isDone = await dataManager.setEnabled(radio.id, wanted, BY_USER).catch(() => false);
-    if (isDone === false) showToast(`Radio could not ${wanted ? 'start' : 'stop'} cleanly`);
-    else if (wanted && surface === 'radio') reveal('radio-transport', 'nearest');
+    const isDone = await runUserAction(
+      (notificationToken) => dataManager.setEnabled(radio.id, wanted, { ...BY_USER, notificationToken }),
+      `Radio could not ${wanted ? 'start' : 'stop'} cleanly`,
+    );
+    if (isDone !== false && wanted && surface === 'radio') reveal('radio-transport', 'nearest');
   }
 
   function openSection(focus: HTMLElement | null): void {

@@ -18,10 +18,11 @@ export function stationMeta({ selected, loading, enabled }: RadioUIState): strin
     [state, countryCode],
     [codec, bitrate && `${bitrate} kbps`],
   ];
-  return groups
+  const line = groups
     .map((facts) => facts.filter(Boolean).join(' · '))
     .filter(Boolean)
     .join('  /  ');
+  return line || 'Directory metadata only';
 }
 
 export function statusLine(state: RadioUIState): { text: string; isError: boolean } {

@@ -18,6 +18,8 @@ export interface VoiceDisplay {
 }
 
 const BAR_COUNT = 15;
+const ERROR_HINT = 'Check microphone permission and network access, then try again.';
+const KEY_HINT = 'Paste an OpenAI key under POWER UP, then try again. The globe works without it.';
 
 /** Builds the widget in the middle of the dock. */
 export function createVoiceControl() {
@@ -52,6 +54,8 @@ export function createVoiceControl() {
       write('#zlm-voice-status', status === 'idle' ? 'OFF' : status.toUpperCase());
       assignChanged(find('#zlm-voice-detail'), { textContent: line, title: line });
       write('#zlm-voice-error-detail', isError ? detail || 'Voice session could not be started.' : '');
+      // The server names the key when it is missing or refused, and then microphone and network are not to blame.
+      if (isError) write('.zlm-voice-error-hint', detail?.includes('OPENAI_API_KEY') ? KEY_HINT : ERROR_HINT);
     },
     showSpeaker: (speaker) => setData('speaker', speaker),
     showInput({ microphone, isKeyHeld }) {

@@ -10,6 +10,7 @@ import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import type { Lifetime } from '../../../lib/lifetime.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
+import { scenePointAt } from '../../../overlay/styleLens.ts';
 import { nearest } from '../nearest.ts';
 import { GIZMO_ID_PREFIX } from './calibration/gizmo.ts';
 import { CCTV_CARD_SOURCE_ID } from './cards/ambientCards.ts';
@@ -157,7 +158,7 @@ export class Selection {
       lastPickAt = performance.now();
       let picked: unknown;
       try {
-        picked = scene.pick(endPosition);
+        picked = scene.pick(scenePointAt(scene, endPosition));
       } catch {
         // The engine can't pick just now: nothing is under the pointer.
       }

@@ -2,6 +2,7 @@ import { Cartesian3, type Scene } from '@cesium/engine';
 import type { FloodObservation } from '../../../../contract/floodEvent.ts';
 import { element, setAttributes, svg } from '../../../lib/element.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { projectAsSeen } from '../../../overlay/styleLens.ts';
 import { type EmbedSource, isPortraitMedia, providerLabel } from './embedSource.ts';
 
 const MARGIN_PX = 18;
@@ -79,7 +80,7 @@ export class Callout {
 function projectAnchor(scene: Scene, anchor: Cartesian3, root: DOMRect): Point | null {
   const { positionWC, directionWC } = scene.camera;
   if (Cartesian3.dot(Cartesian3.subtract(anchor, positionWC, scratch), directionWC) <= 0) return null;
-  const onCanvas = scene.cartesianToCanvasCoordinates(anchor);
+  const onCanvas = projectAsSeen(scene, anchor);
   if (!onCanvas) return null;
   const canvas = scene.canvas.getBoundingClientRect();
   const x = onCanvas.x + canvas.left - root.left;

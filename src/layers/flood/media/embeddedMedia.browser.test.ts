@@ -23,6 +23,7 @@ function open(options: Partial<EmbeddedMediaOptions> = {}) {
   const scene = {
     canvas: container,
     postRender: new EngineEvent(),
+    postProcessStages: [],
     camera: { positionWC: Cartesian3.ZERO, directionWC: new Cartesian3(1, 0, 0) },
     cartesianToCanvasCoordinates: () => ({ x: 700, y: 100 }),
   };

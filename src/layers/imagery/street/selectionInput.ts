@@ -2,6 +2,7 @@ import { Cartesian2 } from '@cesium/engine';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import type { Lifetime } from '../../../lib/lifetime.ts';
+import { scenePointAt } from '../../../overlay/styleLens.ts';
 import { STREET_POSITION_PICK_ID } from './positionMarker.ts';
 import { providersOn, STREET_LEVEL_LAYER_ID, type StreetState } from './streetState.ts';
 import { readSequenceSummary } from './uiState.ts';
@@ -37,7 +38,7 @@ export function installSelectionInput(state: StreetState, viewer: GlobeViewer, l
   function hoverPick(): void {
     isPickDue = false;
     lastPickAt = performance.now();
-    if (mouse) showPointer(owns(picking.resolvePickId(scene.pick(mouse))));
+    if (mouse) showPointer(owns(picking.resolvePickId(scene.pick(scenePointAt(scene, mouse)))));
   }
 
   function onPointer({ type, pointerType, buttons, offsetX, offsetY }: PointerEvent): void {

@@ -8,6 +8,7 @@ import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import type { PointerLease } from '../../../overlay/picking/pointerOwnership.ts';
+import { scenePointAt } from '../../../overlay/styleLens.ts';
 import { isPickedWorldPosition } from '../../../places/view/screenPicks.ts';
 import { type DirectionsSnapshot, directionsRowControls, directionsStats, type RouteEnd } from './directionsRow.ts';
 import { drawMarker, RouteDrawing, type RouteDrawingServices, STEP_ID_PREFIX } from './routeDrawing.ts';
@@ -241,7 +242,8 @@ async function findRoute(
   }
 }
 
-function pickGlobePoint({ scene, camera }: GlobeViewer, point: Cartesian2): LatLon | null {
+function pickGlobePoint({ scene, camera }: GlobeViewer, seen: Cartesian2): LatLon | null {
+  const point = scenePointAt(scene, seen);
   const drawn = scene.pickPositionSupported ? scene.pickPosition(point) : undefined;
   const position = [drawn, camera.pickEllipsoid(point)].find(isPickedWorldPosition);
   if (!position) return null;

@@ -5,6 +5,7 @@ import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { element } from '../../../lib/element.ts';
 import { cameraHorizonOccluder } from '../../../overlay/sprites/spritePass.ts';
+import { projectAsSeen } from '../../../overlay/styleLens.ts';
 import {
   formatWindSpeed,
   sampleWindAt,
@@ -74,8 +75,7 @@ export function showWindInspectionMarker(
   const point = new Cartesian2();
   container.append(marker);
   const stop = listenToScene(scene.postRender, 'wind reading', () => {
-    const isInSight =
-      cameraHorizonOccluder(camera).isPointVisible(position) && scene.cartesianToCanvasCoordinates(position, point);
+    const isInSight = cameraHorizonOccluder(camera).isPointVisible(position) && projectAsSeen(scene, position, point);
     marker.hidden =
       !isInSight || point.x < 0 || point.y < 0 || point.x > canvas.clientWidth || point.y > canvas.clientHeight;
     marker.style.left = `${point.x}px`;

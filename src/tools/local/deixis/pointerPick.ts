@@ -8,6 +8,7 @@ import {
   getContextStore,
   isContextRecordActive,
 } from '../../../overlay/selection/entityContext.ts';
+import { scenePointAt } from '../../../overlay/styleLens.ts';
 import { pickWorldFromScreen } from '../../../places/view/screenPicks.ts';
 import { clampedOf, numberOf, textOf } from '../args.ts';
 import { entityDisplayLabel, findInLayer, layerOf } from '../contacts.ts';
@@ -30,7 +31,7 @@ export function createPointerPick({ viewer, dataManager }: { viewer: GlobeViewer
   return (x: number, y: number): PointerPick | null => {
     const { width, height } = canvasSize(viewer.scene.canvas);
     if (!width || !height) return null;
-    const picked = attempt(() => viewer.scene.pick(new Cartesian2(x, y)));
+    const picked = attempt(() => viewer.scene.pick(scenePointAt(viewer.scene, new Cartesian2(x, y))));
     const ground = attempt(() => pickWorldFromScreen(viewer, x / width, y / height));
     return {
       entity: entityReferenceFromPick(picked, { dataManager }),

@@ -24,8 +24,6 @@ export interface PanelChromeOptions {
   /** Whether the page was opened with a shared view, whose panels win over those of this browser. */
   readInitialShare?: () => unknown;
   showToast?: (text: string) => void;
-  /** For a panel whose content must follow its new size. */
-  onPanelResized?: (panelId: string) => void;
   /** The compact radio controls, which live in the Global Context panel. */
   radio?: { close(): void; sync(): void };
 }
@@ -94,7 +92,7 @@ export class PanelChrome {
   ): void {
     const panel = document.getElementById(panelId);
     if (!panel) return;
-    const { readShareLinks, readCockpit, onPanelResized, radio } = this.#options;
+    const { readShareLinks, readCockpit, radio } = this.#options;
     const isUserAct = explicit && !restore;
     if (isUserAct) {
       readShareLinks?.()?.claimRestoreLane('panel', panelId);
@@ -122,7 +120,6 @@ export class PanelChrome {
     if (panelId === 'data-panel') this.#takeTurnsWithCockpit(readCockpit?.(), collapsed);
     this.syncPanelCollapseButton(panel);
     if (persist) keepCollapsed(panelId, collapsed);
-    onPanelResized?.(panelId);
     this.#layout.schedule(this.#layout.sideOf(panel), { reconsiderAutoCollapse: true });
     if (syncShare) readShareLinks?.()?.onPanelStateChange();
   }

@@ -17,8 +17,8 @@ export const radio: ShellSubject = {
       radio: layer,
       dataManager,
       setPanelCollapsed: (...request) => parts.panels.setPanelCollapsed(...request),
-      mustStayOpen: () => parts.localSdrControls?.isActive() ?? false,
-      showToast: (text) => parts.feedback.showToast(text),
+      mustStayOpen: () => parts.contextControls.isClearing || (parts.localSdrControls?.isActive() ?? false),
+      runUserAction: (...action) => parts.contextControls.runUserFacingContextAction(...action),
     });
   },
   tearDown: ({ radioControls }) => radioControls?.destroy(),

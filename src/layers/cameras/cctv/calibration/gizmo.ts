@@ -11,6 +11,7 @@ import {
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 import { resolvePickId } from '../../../../overlay/picking/pickOwners.ts';
+import { scenePointAt } from '../../../../overlay/styleLens.ts';
 import type { CctvRecord } from '../cctvState.ts';
 import { poseAxes } from '../model/frustum.ts';
 import type { CctvCalibration } from '../model/pose.ts';
@@ -82,9 +83,10 @@ export class CalibrationGizmo {
       this.#points.set(part as GizmoPart, point);
     }
     options.parent.add(this.#shapes);
-    const handler = new ScreenSpaceEventHandler(options.viewer.scene.canvas);
-    const press = ({ position }: ScreenSpaceEventHandler.PositionedEvent) => this.#press(position);
-    const move = ({ endPosition }: ScreenSpaceEventHandler.MotionEvent) => this.#move(endPosition);
+    const { scene } = options.viewer;
+    const handler = new ScreenSpaceEventHandler(scene.canvas);
+    const press = ({ position }: ScreenSpaceEventHandler.PositionedEvent) => this.#press(scenePointAt(scene, position));
+    const move = ({ endPosition }: ScreenSpaceEventHandler.MotionEvent) => this.#move(scenePointAt(scene, endPosition));
     handler.setInputAction(press, ScreenSpaceEventType.LEFT_DOWN);
     handler.setInputAction(move, ScreenSpaceEventType.MOUSE_MOVE);
     handler.setInputAction(() => this.#endDrag(), ScreenSpaceEventType.LEFT_UP);

@@ -1,7 +1,8 @@
-import { type Cartesian3, SceneTransforms } from '@cesium/engine';
+import type { Cartesian3 } from '@cesium/engine';
 import { degrees } from '../../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { element } from '../../../../lib/element.ts';
+import { projectAsSeen } from '../../../../overlay/styleLens.ts';
 import type { ContactSonar } from '../../../../overlay/world/overlayStage.ts';
 import { type Path, samplePath } from '../geometry/paths.ts';
 import type { LaunchRecord } from '../launchRecord.ts';
@@ -25,7 +26,7 @@ export function createReplayVehicle(
   root.innerHTML = markup;
   container.append(root);
   const [symbol, dot, callout] = [...root.children] as [HTMLElement, HTMLElement, HTMLElement];
-  const project = (position: Cartesian3) => SceneTransforms.worldToWindowCoordinates(scene, position);
+  const project = (position: Cartesian3) => projectAsSeen(scene, position);
 
   function show(path: Path, state: MissionReplayState, isPaused: boolean): void {
     const { phase, progress } = state;
