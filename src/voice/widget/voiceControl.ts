@@ -19,7 +19,7 @@ export interface VoiceDisplay {
 
 const BAR_COUNT = 15;
 const ERROR_HINT = 'Check microphone permission and network access, then try again.';
-const KEY_HINT = 'Paste an OpenAI key under POWER UP, then try again. The globe works without it.';
+const KEY_HINT = 'Paste an OpenAI key under POWER UP or into .env, then try again. The globe works without it.';
 
 /** Builds the widget in the middle of the dock. */
 export function createVoiceControl() {
