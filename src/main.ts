@@ -1,10 +1,12 @@
 import { KEY_NAMES, KeyStore } from './app/keys/keyStore.ts';
 import { installKeyHeaderInterceptor } from './app/keys/requestKeyInterceptor.ts';
 import { describeStartError } from './app/loadingScreen/startError.ts';
+import { queueServerRequests } from './app/serverClient/requestQueue.ts';
 import { createStandaloneApplication } from './start/standaloneApplication.ts';
 import { createKeyDialog } from './ui/keyDialog/keyDialog.ts';
 import { wireFullscreenButton } from './ui/topBar/fullscreenButton.ts';
 
+window.fetch = queueServerRequests(window.fetch.bind(window), location.href);
 const keyStore = new KeyStore();
 installKeyHeaderInterceptor(keyStore);
 wireFullscreenButton();

@@ -82,11 +82,15 @@ export async function startServerOver(world: RunningWorld, settings: Record<stri
   };
 }
 
-/** Waits until the loading screen is gone and the link's view has been restored. */
+/** Waits until the loading screen is gone and the link's view has been restored, with all its layers. */
 export async function untilReady(page: Page): Promise<void> {
   await page.locator('#loading-screen.hidden').waitFor({ state: 'attached', timeout: 60_000 });
   await page.waitForFunction(() => window.__zelmora?.application?.getState().status === 'ready');
-  await page.evaluate(async () => void (await window.__zelmora!.styleManager.initialRestorePromise));
+  await page.evaluate(async () => {
+    const { styleManager, dataManager } = window.__zelmora!;
+    await styleManager.initialRestorePromise;
+    for (const id of dataManager.layers.keys()) await dataManager.waitForLayerSettled(id);
+  });
 }
 
 /** Puts the camera straight above a place, at once. */

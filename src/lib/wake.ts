@@ -25,17 +25,17 @@ export function onWake(listener: WakeListener): () => void {
 function start(): void {
   lastBeatAt = Date.now();
   heartbeat = setInterval(beat, BEAT_MS);
-  document.addEventListener('visibilitychange', beat);
+  globalThis.document?.addEventListener('visibilitychange', beat);
 }
 
 function stop(): void {
   clearInterval(heartbeat);
-  document.removeEventListener('visibilitychange', beat);
+  globalThis.document?.removeEventListener('visibilitychange', beat);
 }
 
 function beat(): void {
   // A hidden page's timers are throttled, so its time away is reported when it becomes visible again.
-  if (document.hidden) return;
+  if (globalThis.document?.hidden) return;
   const awayMs = Date.now() - lastBeatAt;
   lastBeatAt = Date.now();
   if (awayMs < BEAT_MS + JUMP_MS) return;

@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { joinSignals, raceWithAbort } from '../../lib/abort.ts';
+import { limitRequestTime } from '../serverClient/requestQueue.ts';
 import { readBoundedJson } from './boundedReaders.ts';
 import { defaultFetch, LiveSourceError, liveSourceHttpError } from './liveSource.ts';
 
@@ -43,8 +44,8 @@ export async function fetchAndRead<Result>(
 ): Promise<Result> {
   caller?.throwIfAborted();
   const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(), timeoutMs);
   const signal = joinSignals(caller, limit.signal)!;
+  const removeLimit = limitRequestTime(signal, timeoutMs, () => limit.abort());
 
   const within = <T>(work: Promise<T>, code: 'unavailable' | 'malformed', message: string) =>
     raceWithAbort(work, signal).catch((error: unknown) => {
@@ -58,7 +59,7 @@ export async function fetchAndRead<Result>(
     if (!response.ok) throw await (httpError?.(response) ?? liveSourceHttpError(response, label));
     return await within(read(response, signal), 'malformed', `Malformed ${label} response`);
   } finally {
-    clearTimeout(timer);
+    removeLimit();
   }
 }
 

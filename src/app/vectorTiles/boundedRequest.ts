@@ -1,3 +1,5 @@
+import { limitRequestTime } from '../serverClient/requestQueue.ts';
+
 const REQUEST_TIMEOUT_MS = 12_000;
 
 /** Fetches an address and reads its body with `read`, all within 12 s. */
@@ -10,11 +12,10 @@ export type BoundedRequest = <Body>(
 export function createBoundedRequest(fetchImpl: typeof fetch): BoundedRequest {
   return async (address, caller, read) => {
     const limit = new AbortController();
-    const timer = setTimeout(
-      () => limit.abort(new DOMException('Vector tile request timed out', 'TimeoutError')),
-      REQUEST_TIMEOUT_MS,
-    );
     const signal = AbortSignal.any([caller, limit.signal]);
+    const removeLimit = limitRequestTime(signal, REQUEST_TIMEOUT_MS, () =>
+      limit.abort(new DOMException('Vector tile request timed out', 'TimeoutError')),
+    );
     try {
       const response = await fetchImpl(address, { signal, redirect: 'error' });
       if (response.ok) return await read(response, signal);
@@ -22,7 +23,7 @@ export function createBoundedRequest(fetchImpl: typeof fetch): BoundedRequest {
       const { status } = response;
       throw Object.assign(new Error(`Vector tiles unavailable (HTTP ${status})`), { status });
     } finally {
-      clearTimeout(timer);
+      removeLimit();
     }
   };
 }

@@ -156,6 +156,11 @@ export class LayerStateCoordinator {
     this.#tracking.revoke(reason);
   }
 
+  /** Until the layer of the link's follow is no longer being switched on; at once without a follow. */
+  waitForFollowedLayer(): Promise<void> {
+    return this.#tracking.waitForLayer();
+  }
+
   /** Follows what the link follows; for the time after the shared camera has landed. */
   restoreShareTrackingSelection(options?: { signal?: AbortSignal | null }): Promise<TrackingRestoreStatus> {
     return this.#tracking.restore(options);

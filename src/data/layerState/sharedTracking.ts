@@ -75,6 +75,7 @@ export interface SharedTrackingOptions {
 
 export interface SharedTracking {
   restore(options?: { signal?: AbortSignal | null }): Promise<TrackingRestoreStatus>;
+  waitForLayer(): Promise<void>;
   /** Ends the attempt that is running, if any. */
   revoke(reason: string): void;
   cancel(reason: string, options?: { clearSelection?: boolean }): boolean;
@@ -132,6 +133,11 @@ export function createSharedTracking({
       default:
         return publish({ ...probe, ...target, classification: 'source-unavailable', cleared: clear(target) });
     }
+  }
+
+  async function waitForLayer(): Promise<void> {
+    const target = readTarget();
+    if (target) await dataManager.waitForLayerSettled(target.layerId);
   }
 
   async function findTarget(target: ShareTrackingTarget, signal: AbortSignal): Promise<TrackingTargetResult> {
@@ -255,7 +261,7 @@ export function createSharedTracking({
     return status;
   }
 
-  return { restore, revoke, cancel };
+  return { restore, waitForLayer, revoke, cancel };
 }
 
 function reasonOf(signal: AbortSignal, otherwise: string): string {

@@ -52,6 +52,8 @@ declare global {
 
 /** Lets the page come up before the camera leaves for the shared view. */
 const APPLY_DELAY_MS = 1500;
+/** Counted from the camera's landing. A feed that hangs would hold the follow and the marks back for a minute. */
+const MAX_LAYER_WAIT_MS = 5000;
 
 /**
  * Brings back the view of the address the page was opened with: the camera and the settings, then the layers, and last
@@ -172,7 +174,7 @@ export class ShareRestoreCoordinator {
     try {
       const applyCamera = navigationToken !== false && navigation.reassertNavigationHandoff(navigationToken);
       const share = await links.applyState(this.#shareState, { applyCamera, navigationToken });
-      const layers = (await this.#layerState?.restorePromise) ?? [];
+      const layers = await this.#waitForLayers();
       const tracking =
         share.camera === 'applied'
           ? await this.#layerState?.restoreShareTrackingSelection()
@@ -185,6 +187,15 @@ export class ShareRestoreCoordinator {
       const message = messageOf(error);
       this.#settle({ status: 'failed', error: message, share: null, layers: [] });
     }
+  }
+
+  /** Slow layers go on loading afterwards, and the result is empty then. The followed layer is always waited for. */
+  async #waitForLayers(): Promise<readonly RestoredLayer[]> {
+    const layerState = this.#layerState;
+    if (!layerState) return [];
+    const timeout = new Promise<void>((resolve) => this.#lifetime.timeout(resolve, MAX_LAYER_WAIT_MS));
+    const withoutSlowLayers = timeout.then(() => layerState.waitForFollowedLayer()).then(() => []);
+    return Promise.race([layerState.restorePromise, withoutSlowLayers]);
   }
 
   #cancelTracking(reason: string): boolean {

@@ -1,6 +1,7 @@
 import { Cartesian3, Math as EngineMath } from '@cesium/engine';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
+import { pause } from '../../lib/abort.ts';
 import type { SafeStorage } from '../../lib/storage.ts';
 import type { LayerParams } from '../dataLayer.ts';
 import { LAYER_STATE_REGISTRY } from '../layerState/registry.ts';
@@ -21,8 +22,12 @@ function openPage(
   address: string,
   {
     texts = new Map<string, string>(),
+    updates = {},
     ...options
-  }: Partial<ShareRestoreCoordinatorOptions> & { texts?: Map<string, string> } = {},
+  }: Partial<ShareRestoreCoordinatorOptions> & {
+    texts?: Map<string, string>;
+    updates?: Record<string, () => Promise<boolean>>;
+  } = {},
 ) {
   history.replaceState(null, '', `${location.pathname}${location.search}${address}`);
   const viewer = createTestGlobe({ width: 300, height: 200 });
@@ -62,10 +67,16 @@ function openPage(
   const manager = new DataManager(viewer);
   for (const id of ['cctv', 'earthquakes', 'radio']) {
     const params: LayerParams = {};
-    manager.register({ id, setParams: (changes) => Boolean(Object.assign(params, changes)), getParams: () => params });
+    manager.register({
+      id,
+      update: updates[id],
+      setParams: (changes) => Boolean(Object.assign(params, changes)),
+      getParams: () => params,
+    });
   }
   manager.register({
     id: 'flights',
+    update: updates.flights,
     setParams: () => true,
     resolveTrackingRestoreTarget: () => ({ status: 'missing' }),
   });
@@ -145,6 +156,17 @@ test('whoever takes the globe while a shared view comes back keeps it', { timeou
   expect(page.manager.isEnabled('earthquakes')).toBe(true);
   await vi.waitFor(() => expect(addressed()).toMatchObject({ mapStack: 'esri-imagery' }));
   expect(addressed()!.alt).toBeGreaterThan(height / 2);
+});
+
+test('a follow waits for its own layer, but not for one whose feed hangs', { timeout: 120_000 }, async () => {
+  // Later than slow layers are waited for.
+  const flightsLoaded = pause(11_000).then(() => true);
+  const { restore, manager } = openPage('#v=2&lat=48.85&lon=2.35&alt=900&l=e.f&lo=f.t.abc123', {
+    updates: { earthquakes: () => new Promise(() => {}), flights: () => flightsLoaded },
+  });
+  expect(await restore.initialRestorePromise).toMatchObject({ status: 'settled', tracking: { status: 'pending' } });
+  expect(manager.getLayerLifecycleState('earthquakes')).toMatchObject({ lifecycleState: 'enabling' });
+  await vi.waitFor(() => expect(location.hash).toContain('l=e.f&'), 5000);
 });
 
 test('an address to the middle of the Earth leaves a globe that draws', { timeout: 120_000 }, async () => {

@@ -23,7 +23,7 @@ export interface StartChromeOptions<Shell extends ChromeShell, Data> {
 
 /** The loading screen stays at least this long, so that it doesn't flash. */
 const MIN_LOADING_MS = 1000;
-/** A shared view waits for all its layers, but one slow feed must not keep the globe hidden. */
+/** A shared view waits for the layer that it follows, but one slow feed must not keep the globe hidden. */
 const MAX_LOADING_MS = 10_000;
 const MAX_FADING_MS = 900;
 

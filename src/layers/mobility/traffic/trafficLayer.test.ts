@@ -171,3 +171,18 @@ test('gives a failing tile server three more tries for a view', async () => {
   await vi.advanceTimersByTimeAsync(120_000);
   expect(server.mapRequests).toBe(4 * perLoad);
 });
+
+test('fetches the flow again after a sleep, though the camera has not moved', async () => {
+  vi.useFakeTimers();
+  const { server, start, frame } = setUp();
+  server.hasKey = true;
+  start();
+  await vi.advanceTimersByTimeAsync(1_000);
+  const fetched = Number(frame().tilesFetched);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(frame().tilesFetched).toBe(fetched);
+
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect(frame().tilesFetched).toBeGreaterThan(fetched);
+});

@@ -3,6 +3,7 @@ import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { onWake } from '../../../lib/wake.ts';
 import { cameraNadir, watchCamera } from '../cameraWatch.ts';
 import { type PainterServices, TrafficPainter } from './dots/trafficPainter.ts';
 import type { RoadCache } from './loading/roadCache.ts';
@@ -10,6 +11,7 @@ import { RoadLoad, type RoadLoadOptions } from './loading/roadLoad.ts';
 import { RoadSurfaces } from './loading/roadSurfaces.ts';
 import { SurfaceFrames } from './loading/surfaceFrames.ts';
 import { boundsKey, isSameView, viewBoundsOf } from './loading/viewCoverage.ts';
+import { FLOW_TTL_MS } from './roads/flowTiles.ts';
 import type { TrafficSource } from './trafficSource.ts';
 import type { TrafficState } from './trafficState.ts';
 
@@ -55,6 +57,12 @@ export class TrafficSession {
         // Only a loaded ground tells which tiles are in view.
         else if (frames.isReady && !isReady) this.#onCameraChanged(TRAFFIC_VIEW_DEBOUNCE_MS);
         ({ surface, isReady } = frames);
+      }),
+    );
+    // The layer has no interval, so the data manager leaves it alone, and last night's jams would show as live.
+    on.add(
+      onWake((awayMs) => {
+        if (awayMs >= FLOW_TTL_MS && options.state.flowStatus === 'live') this.reload();
       }),
     );
     on.add(() => this.load?.cancel());

@@ -2,18 +2,21 @@ import {
   ImageryLayer,
   type ImageryLayerCollection,
   type ImageryProvider,
-  type Request,
   type TileProviderError,
 } from '@cesium/engine';
 import { governorRequestRender } from '../../../app/renderGovernor.ts';
+import { LiveSourceError } from '../../../app/sources/liveSource.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
+import { limitImageryRequests } from '../../../engine/tileRequests.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { discardImageryLayer, IMAGERY_PRIORITIES, orderImageryLayers } from '../imageryOrder.ts';
 import { applyCloudFilter } from './frameImages.ts';
 import type { FrameId } from './weatherRenderer.ts';
 
 const MAX_RETRIES = 3;
+/** Longer than for map tiles: for the first tile the server fetches the whole frame, which may take it 25 s. */
+const TILE_TIMEOUT_MS = 30_000;
 /** The base map may load for much longer, so a pause in this frame's own tiles counts as done too. */
 const QUIET_MS = 200;
 
@@ -31,14 +34,16 @@ export class DrapedFrame {
   #lastActivity = performance.now();
   #hasFailed = false;
 
-  constructor(id: FrameId, provider: ImageryProvider, onTileFailure: () => void) {
+  constructor(id: FrameId, createProvider: (closed: AbortSignal) => ImageryProvider, onTileFailure: () => void) {
     this.id = id;
+    const provider = createProvider(this.#lifetime.signal);
     this.#watchRequests(provider);
+    limitImageryRequests(provider, TILE_TIMEOUT_MS);
     const onError = (failure: TileProviderError) => {
       const key = [failure.level, failure.x, failure.y].join('/');
       const retries = (this.#retries.get(key) ?? 0) + 1;
       this.#retries.set(key, retries);
-      const status = (failure.error as { statusCode?: number } | undefined)?.statusCode;
+      const status = failure.error instanceof LiveSourceError ? failure.error.status : null;
       failure.retry = (status === 429 || status === 503) && retries <= MAX_RETRIES;
       if (failure.retry || this.#lifetime.destroyed) return;
       this.#hasFailed = true;
@@ -87,10 +92,6 @@ export class DrapedFrame {
 
   #watchRequests(provider: ImageryProvider): void {
     const requestImage = provider.requestImage.bind(provider);
-    const requests = new Set<Request | undefined>();
-    this.#lifetime.add(() => {
-      for (const request of requests) (request as { cancel?(): void } | undefined)?.cancel?.();
-    });
     provider.requestImage = (x, y, level, request) => {
       if (this.#lifetime.destroyed) return undefined;
       const key = [level, x, y].join('/');
@@ -102,7 +103,6 @@ export class DrapedFrame {
       }
       this.deferred.delete(key);
       this.pending++;
-      requests.add(request);
       return tile
         .then((image) => {
           this.#retries.delete(key);
@@ -113,7 +113,6 @@ export class DrapedFrame {
         })
         .finally(() => {
           this.pending--;
-          requests.delete(request);
           this.#noteActivity();
         });
     };

@@ -14,7 +14,7 @@ import { fetchWeather } from '../weatherRequests.ts';
 import { viewBounds } from '../weatherView.ts';
 import { DrapedFrame } from './drapedFrame.ts';
 import { fetchWeatherFrameImage, type InfraredMode } from './frameImages.ts';
-import { createMosaicImageryProvider, createTileProvider, TILE_SIZE } from './frameProviders.ts';
+import { createMosaicImageryProvider, createTileProvider, TILE_SIZE, tileUrl } from './frameProviders.ts';
 import {
   DEFAULT_ALPHA,
   type FrameId,
@@ -57,8 +57,9 @@ export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRen
     const mosaic = snapshot.product === 'clouds' ? await loadMosaic(time, infrared, signal) : null;
     if (retiring.size > 0) await nextRender();
     signal.throwIfAborted();
-    const provider = mosaic ? createMosaicImageryProvider(snapshot, mosaic) : createTileProvider(snapshot, time);
-    const frame = new DrapedFrame(id, provider, () => {
+    const createProvider = (closed: AbortSignal) =>
+      mosaic ? createMosaicImageryProvider(snapshot, mosaic) : createTileProvider(snapshot, time, closed);
+    const frame = new DrapedFrame(id, createProvider, () => {
       loader.error = 'Some weather tiles unavailable';
       onChange();
     });
@@ -191,7 +192,7 @@ function coarseTileUrls({ product, bounds }: WeatherManifest, time: string, view
     for (let index = 0; index < 2 * 4 ** z; index++) {
       const [x, y] = [index % 2 ** (z + 1), index >> (z + 1)];
       if (!areas.some((area) => overlapOf(area, weatherTileBounds(z, x, y)))) continue;
-      urls.push(template.replace('{z}', `${z}`).replace('{x}', `${x}`).replace('{y}', `${y}`));
+      urls.push(tileUrl(template, z, x, y));
     }
   }
   return urls.slice(0, MAX_PREFETCHED_TILES);

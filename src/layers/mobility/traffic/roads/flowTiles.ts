@@ -27,12 +27,14 @@ export const TOMTOM_ROAD_CLASS: ReadonlyMap<string, RoadType> = new Map([
 ]);
 const ROAD_CATEGORIES = new Set(['motorway', 'trunk', 'primary', 'secondary', 'tertiary', 'street']);
 
+export const FLOW_TTL_MS = 120_000;
+
 export function createFlowTileClient({ fetchImpl }: { fetchImpl?: typeof fetch } = {}) {
   const tiles = createVectorTileSource({
     template: '/api/tomtom/flow/{z}/{x}/{y}.pbf',
     // Only for the check of the template: being relative, it leads to the page's own server.
     allowedOrigin: 'http://127.0.0.1',
-    ttlMs: 120_000,
+    ttlMs: FLOW_TTL_MS,
     fetchImpl,
     decode: (bytes, z, x, y) =>
       clipSegments(decodeFlowTile(bytes, z, x, y).filter(isFlowRoadAccepted), tileBounds(z, x, y)),
