@@ -34,6 +34,8 @@ interface Holder {
   generation: number | null;
   acquiring: boolean;
   releasing: Promise<void> | null;
+  /** Told when the hold is gone. */
+  readonly waiting: (() => void)[];
 }
 
 const holders = new WeakMap<ComparisonStacks, Holder>();
@@ -52,11 +54,12 @@ export function acquireImageryComparison(
 
   const previousId = controller.getActiveId();
   const targetId = targetOf(switchPolicy, previousId);
-  const holder: Holder = { owner, generation: null, acquiring: targetId !== null, releasing: null };
+  const holder: Holder = { owner, generation: null, acquiring: targetId !== null, releasing: null, waiting: [] };
   holders.set(controller, holder);
 
   const letGo = () => {
     if (holders.get(controller) === holder) holders.delete(controller);
+    for (const tell of holder.waiting) tell();
   };
   const overtaken = () => controller.getSwitchGeneration() !== holder.generation;
 
@@ -90,6 +93,12 @@ export function acquireImageryComparison(
       return holder.releasing;
     },
   };
+}
+
+/** For an owner that was refused: resolves when the present hold is gone. */
+export function imageryComparisonEnd(controller: ComparisonStacks): Promise<void> {
+  const holder = holders.get(controller);
+  return new Promise((resolve) => (holder ? holder.waiting.push(resolve) : resolve()));
 }
 
 function targetOf(policy: ImageryComparisonPolicy, activeId: string | null): string | null {

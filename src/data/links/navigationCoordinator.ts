@@ -5,6 +5,7 @@ import {
   runExplicitNavigation,
 } from '../../app/navigationAuthority.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { freeCamera } from '../../overlay/camera/takeCamera.ts';
 import type { ChangeOrigin, RestoreCancellation } from '../dataLayer.ts';
 import type { DataManager } from '../manager/dataManager.ts';
 import { createProductState, type StateListener } from './productState.ts';
@@ -120,6 +121,7 @@ export class NavigationCoordinator {
     viewer.trackedEntity = undefined;
     interruptCameraMotion?.('explicit-navigation');
     stopOrbit?.();
+    freeCamera();
     if (!preserveCameraFlight) viewer.camera.cancelFlight();
     attempt(() => viewer.camera.lookAtTransform(Matrix4.IDENTITY));
     return hadSubject === true;

@@ -3,6 +3,7 @@ import { degrees, destinationOf, type LatLon } from '../../../contract/geo.ts';
 import { announceNavigationAuthority } from '../../app/navigationAuthority.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { clamp } from '../../lib/clamp.ts';
+import { isFollowingContact } from '../../overlay/camera/takeCamera.ts';
 import {
   type EarthDisc,
   GLOBE_ENTER_CLEARANCE_PX,
@@ -38,7 +39,7 @@ export function createRadioCamera(getViewer: () => GlobeViewer | null): RadioVie
   /** A followed contact owns the view. */
   function freeViewer(): GlobeViewer | null {
     const viewer = getViewer();
-    return viewer?.trackedEntity || globalThis.document?.body.classList.contains('cockpit-mode') ? null : viewer;
+    return viewer && !isFollowingContact(viewer) ? viewer : null;
   }
 
   function fly({ camera }: GlobeViewer, { lat, lon }: LatLon, own: NonNullable<typeof flight>, duration: number): void {
@@ -86,7 +87,10 @@ export function createRadioCamera(getViewer: () => GlobeViewer | null): RadioVie
       flight = null;
     },
     flyTo({ lat, lon }) {
-      freeViewer()?.camera.flyTo({ destination: Cartesian3.fromDegrees(lon, lat, 85_000), duration: 1.1 });
+      const viewer = freeViewer();
+      if (!viewer) return;
+      announceNavigationAuthority('radio-station');
+      viewer.camera.flyTo({ destination: Cartesian3.fromDegrees(lon, lat, 85_000), duration: 1.1 });
     },
     anchor() {
       const viewer = getViewer();

@@ -19,6 +19,7 @@ import {
   interruptCameraMotionIfActive,
 } from './cameraMotion.ts';
 import { flyRoute } from './flyRoute.ts';
+import { endFlightsOnGesture } from './globeGesture.ts';
 import { type MoveCameraParams, moveCamera } from './moveCamera.ts';
 import { OrbitController } from './orbitController.ts';
 import { flyToWorldTarget } from './worldFocus.ts';
@@ -35,6 +36,7 @@ beforeAll(() => {
   viewer.canvas.setPointerCapture = () => {};
   viewer.scene.globe.show = true;
   initCameraVerbs(viewer, findTarget, { now });
+  endFlightsOnGesture(viewer);
 });
 
 afterAll(() => viewer.destroy());

@@ -21,6 +21,11 @@ export function takeCamera(viewer: GlobeViewer, stop: () => void): () => void {
   };
 }
 
+/** Whether the camera stays with a contact, behind it or in its cockpit. A move that nobody ordered then yields. */
+export function isFollowingContact(viewer: GlobeViewer): boolean {
+  return Boolean(viewer.trackedEntity || globalThis.document?.body.classList.contains('cockpit-mode'));
+}
+
 /** Stops whoever moves the camera frame by frame. */
 export function freeCamera(): void {
   stopHolder?.();

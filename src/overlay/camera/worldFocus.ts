@@ -8,7 +8,6 @@ import {
 } from '@cesium/engine';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { onGlobeGesture } from './globeGesture.ts';
 import { keepAboveGround } from './keepAboveGround.ts';
 import { freeCamera } from './takeCamera.ts';
 
@@ -76,7 +75,7 @@ export function routeWorldFocusRequest<Result>(
   return isValidWorldFocusTarget(detail) && runner(detail, () => fly(detail));
 }
 
-/** Flies to the target and keeps the camera's heading, until the user drags the globe. True when the flight began. */
+/** Flies to the target and keeps the camera's heading. True when the flight began. */
 export function flyToWorldTarget(viewer: GlobeViewer, target: WorldFocusTarget): boolean {
   const { camera } = viewer;
   if (!camera || !isValidWorldFocusTarget(target)) return false;
@@ -84,9 +83,7 @@ export function flyToWorldTarget(viewer: GlobeViewer, target: WorldFocusTarget):
   freeCamera();
   camera.cancelFlight();
 
-  const stopListening = onGlobeGesture(viewer.canvas, () => camera.cancelFlight());
   const land = () => {
-    stopListening();
     if (viewer.isDestroyed()) return;
     keepAboveGround(viewer);
     governorRequestRender('focus flight: ended');

@@ -1,6 +1,5 @@
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { onGlobeGesture } from '../../overlay/camera/globeGesture.ts';
 
 export interface FlightOptions {
   /** Seconds. */
@@ -16,10 +15,7 @@ export const DEFAULT_DURATION_S = 3;
 export const CANCELLED_SEARCH = Object.freeze({ cancelled: true } as const);
 export type CancelledSearch = typeof CANCELLED_SEARCH;
 
-/**
- * Begins a flight that the user can end by dragging the globe or turning the wheel. Returns the callbacks for the
- * engine's flight; `arrive` runs before the caller hears of the end.
- */
+/** Returns the callbacks for the engine's flight; `arrive` runs before the caller hears of the end. */
 export function beginFlight(
   viewer: GlobeViewer,
   { onStart, onComplete, onCancel }: FlightOptions,
@@ -27,18 +23,13 @@ export function beginFlight(
 ) {
   viewer.camera.cancelFlight();
   safely(onStart);
-  const stopListening = onGlobeGesture(viewer.canvas, () => viewer.camera.cancelFlight());
   governorRequestRender('place flight: began');
   return {
     complete() {
-      stopListening();
       safely(arrive);
       safely(onComplete);
     },
-    cancel() {
-      stopListening();
-      safely(onCancel);
-    },
+    cancel: () => safely(onCancel),
   };
 }
 

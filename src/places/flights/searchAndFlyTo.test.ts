@@ -2,6 +2,7 @@ import { Cartographic, type Rectangle } from '@cesium/engine';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { degrees } from '../../../contract/geo.ts';
 import { armClearanceLift } from '../../overlay/camera/clearanceLift.ts';
+import { endFlightsOnGesture, protectFlight } from '../../overlay/camera/globeGesture.ts';
 import { type Place, placeBox } from '../search/place.ts';
 import { searchFinding, square, testFeatures, testPacks, testViewer } from '../testing/testPlaces.ts';
 import { CANCELLED_SEARCH } from './flight.ts';
@@ -73,10 +74,15 @@ test('a miss, an outage and a refusal differ, and none moves the camera', async 
   expect(await fly({}, { beforeFly: () => false })).toMatchObject({ answer: CANCELLED_SEARCH, sphere: undefined });
 });
 
-test('the wheel ends a flight, and nothing after its end', async () => {
-  const { viewer, camera, close } = await fly({});
-  camera.cancelFlight.mockClear().mockImplementation(close.cancel);
-  for (const _ of [1, 2]) viewer.canvas.dispatchEvent(new Event('wheel'));
+test('the wheel ends a flight, unless that is protected', async () => {
+  const { viewer, camera } = await fly({});
+  onTestFinished(endFlightsOnGesture(viewer));
+  camera.cancelFlight.mockClear();
+  const release = protectFlight();
+  viewer.canvas.dispatchEvent(new Event('wheel'));
+  expect(camera.cancelFlight).not.toHaveBeenCalled();
+  release();
+  viewer.canvas.dispatchEvent(new Event('wheel'));
   expect(camera.cancelFlight).toHaveBeenCalledTimes(1);
 });
 

@@ -4,6 +4,7 @@ import type { SceneToken } from '../../data/sceneHooks.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { cancelClearanceLift } from '../../overlay/camera/clearanceLift.ts';
+import { protectFlight } from '../../overlay/camera/globeGesture.ts';
 import { type CameraPose, MIN_FLIGHT_SEC, type SceneRecord, type SceneShot } from '../document/sceneProject.ts';
 import { createCameraMovePlayer, isCancelled, resolveShotCamera, shotCameraMove } from './cameraMove.ts';
 import type { SceneShell } from './sceneShell.ts';
@@ -65,6 +66,8 @@ export class SceneCamera {
 
   /** Resolves when the camera has arrived or stopped. */
   async flyToShot(scene: SceneRecord, shot: SceneShot, durationSec: number, token: SceneToken): Promise<void> {
+    // A contact that was clicked during the last shot would pull the camera along.
+    if (this.#options.viewer.trackedEntity && !isCancelled(token)) this.claim();
     const move = shotCameraMove(scene, shot);
     if (!move) return this.#fly(resolveShotCamera(scene, shot.camera), Math.max(MIN_FLIGHT_SEC, durationSec), token);
     const hasArrived = await this.#player.play({ ...move, durationSec }, token);
@@ -90,6 +93,7 @@ export class SceneCamera {
     const { viewer, shell } = this.#options;
     shell.clearSearchedLocation();
     const flight = new Lifetime();
+    flight.add(protectFlight());
     await new Promise<void>((end) => {
       flight.timeout(end, (duration + FLIGHT_GRACE_SEC) * 1000);
       viewer.camera.flyTo({

@@ -90,7 +90,8 @@ export class LocationNavigation {
   }
 
   toggleOrbit(): void {
-    if (!this.setOrbit().ok) this.#options.showToast('Fly to a POI first');
+    if (this.#landmark || this.orbiting) this.setOrbit();
+    else this.#options.showToast('Fly to a POI first');
   }
 
   /** Without a flag it toggles. */
@@ -102,7 +103,9 @@ export class LocationNavigation {
       if (!this.#landmark)
         return { ok: false, orbiting: false, error: 'No active landmark to orbit — fly to a landmark first' };
       const { position, poi } = this.#landmark;
-      orbit.start(position, { radius: poi.alt, pitch: poi.pitch });
+      const start = () => orbit.start(position, { radius: poi.alt, pitch: poi.pitch });
+      if (this.#options.navigation.runExplicitNavigation('location', start) === false)
+        return { ok: false, orbiting: false, error: 'Exit cockpit to orbit a landmark' };
       this.#view.showOrbit(true);
     }
     return { ok: true, orbiting: orbit.active };

@@ -32,6 +32,9 @@ export async function goToMyLocation(
   viewer: GlobeViewer,
   { navigation, ground, report, showPlace }: MyLocationOptions,
 ): Promise<void> {
+  // The device may take many seconds to answer. Whoever navigates meanwhile keeps the camera.
+  const generation = navigation.beginDeferredNavigation('location');
+  if (generation === false) return;
   let position: DevicePosition;
   try {
     position = hostPosition() ?? (await browserPosition(() => report('Acquiring GPS location...')));
@@ -41,11 +44,8 @@ export async function goToMyLocation(
   }
   const { latitude: lat, longitude: lon, accuracy } = position;
   await ground.resolveGroundFloorCellsBounded([{ lat, lon }]);
-  const generation = navigation.runExplicitNavigation('location', (granted) => {
-    flyToPosition(viewer, position, ground);
-    return granted;
-  });
-  if (generation === false) return;
+  if (!navigation.reassertNavigationHandoff(generation)) return;
+  flyToPosition(viewer, position, ground);
 
   const coordinates = `${lat.toFixed(4)}°, ${lon.toFixed(4)}°`;
   const margin = accuracy > 0 ? `±${Math.round(accuracy)}m` : '';

@@ -7,6 +7,8 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { normalizeAddress } from '../../layers/aircraft/tracking/trackingWish.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
+import { endFlightsOnGesture } from '../../overlay/camera/globeGesture.ts';
+import { freeCamera } from '../../overlay/camera/takeCamera.ts';
 import {
   flyToWorldTarget,
   registerWorldFocusRequestListener,
@@ -60,10 +62,11 @@ export class DataBindings {
     return this.#dataManager;
   }
 
-  /** From now on a layer that takes the camera ends whatever still waits to move it. */
+  /** From now on a layer that takes the camera ends whatever moves it or waits to, and a gesture ends a flight. */
   observeCamera(): void {
     const { viewer, navigation } = this.#options;
     this.#cleanups.push(
+      endFlightsOnGesture(viewer),
       listenToScene(viewer.trackedEntityChanged, 'navigation', (entity) => {
         if (entity) navigation.stampNavigation({ cancelPendingSelection: false });
       }),
@@ -76,6 +79,7 @@ export class DataBindings {
     );
     this.#lifetime.listen(window, NAVIGATION_AUTHORITY_EVENT, ({ detail }) => {
       navigation.stampNavigation({ cancelPendingSelection: detail?.cancelPendingSelection !== false });
+      freeCamera();
     });
   }
 

@@ -2,6 +2,7 @@ import type { DataLayer } from '../../../data/dataLayer.ts';
 import { type AnalystRecord, wholeLimit } from '../../../data/layerHooks.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
+import { isFollowingContact } from '../../../overlay/camera/takeCamera.ts';
 import { ALPR_CAMERA_COLOR } from './alprMarker.ts';
 import { ALPR_LAYER_ID, AlprPresentation, type AlprServices } from './alprPresentation.ts';
 import { AlprQuery } from './alprQuery.ts';
@@ -49,7 +50,7 @@ export function createAlprLayer({ source, ...services }: { source: AlprSource } 
 
     getRowControls() {
       const count = shown?.presentation.count ?? 0;
-      const isFollowing = Boolean(shown?.viewer.trackedEntity);
+      const isFollowing = shown ? isFollowingContact(shown.viewer) : false;
       const chip = {
         id: 'find-camera',
         label: 'SHOW NEAREST',

@@ -6,6 +6,7 @@ import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { pause } from '../../../lib/abort.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { isFollowingContact } from '../../../overlay/camera/takeCamera.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import type { GlobeClick } from '../../../overlay/picking/globeClicks.ts';
 import { nearest } from '../nearest.ts';
@@ -120,11 +121,11 @@ export class AlprPresentation {
 
   /** Selects the camera nearest the viewer, and flies to it. */
   focusNearest(): boolean {
-    const { camera, trackedEntity } = this.#viewer;
+    const { camera } = this.#viewer;
     const distanceOf = ({ groundPosition }: AlprMarker) =>
       Cartesian3.distanceSquared(groundPosition, camera.positionWC);
     const [marker] = nearest([...this.#markers.values()], 1, distanceOf);
-    if (!marker || trackedEntity) return false;
+    if (!marker || isFollowingContact(this.#viewer)) return false;
     this.#select(marker);
     announceNavigationAuthority('alpr-nearest');
     camera.flyToBoundingSphere(new BoundingSphere(marker.positionAt(groundUnder(marker) ?? 0), 30), {

@@ -9,6 +9,7 @@ import { haversineKm, radians } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import type { Lifetime } from '../../../lib/lifetime.ts';
+import { freeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import { scenePointAt } from '../../../overlay/styleLens.ts';
 import { nearest } from '../nearest.ts';
@@ -99,6 +100,7 @@ export class Selection {
       console.debug('[Data:CCTV] focus ignored while a tracked entity owns the camera');
       return CCTV_FOCUS_RESULT.TRACKING_HOLDS_VIEW;
     }
+    freeCamera();
     const { rangeM, headingDeg } = this.#parts.ground.footprintPose(record);
     viewer.camera.flyToBoundingSphere(new BoundingSphere(record.position, Math.max(40, 0.36 * rangeM)), {
       offset: new HeadingPitchRange(radians(headingDeg), radians(-22), Math.max(280, 1.18 * rangeM)),

@@ -104,6 +104,7 @@ test.each([
   const answers = [bad, Response.json(testPack())];
   const { turn, showToast, seen } = open(() => loadFloodEventPack({ fetchImpl: async () => answers.shift()! }));
   await turn(true);
+  await pass(0.1);
   expect([showToast.mock.calls, seen.panel]).toEqual([[[message]], null]);
   await turn(true);
   expect(seen.panel).not.toBeNull();
@@ -121,6 +122,7 @@ test('another comparison, or switching off half-way, leaves nothing behind', asy
 
   stacks.acquireImageryComparison({ owner: 'recent-imagery' });
   await turn(true);
+  await pass(0.1);
   expect([seen.panel, showToast.mock.calls]).toEqual([
     null,
     [['Imagery comparison is already held by recent-imagery']],

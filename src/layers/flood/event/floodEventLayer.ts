@@ -114,10 +114,10 @@ export function createBhoteKoshiEventLayer({
         story.begin(options?.origin ?? 'local-restore');
       } catch (cause) {
         const error = signal.aborted ? abortError('Bhote Koshi event enable cancelled') : cause;
-        // The layer has no row in which to say what went wrong.
-        if (!isAbort(error)) shell?.showToast?.(messageOf(error));
         if (on === lifetime)
           await disable().catch((late) => console.warn('[Data:BhoteKoshi] Failed-enable cleanup error:', late));
+        // The layer has no row in which to say what went wrong. The timer puts this after the page's general toast.
+        if (!isAbort(error)) setTimeout(() => shell?.showToast?.(messageOf(error)));
         throw error;
       }
     },

@@ -85,6 +85,7 @@ export function createRecentImageryBoxTool({ viewer, onBox, onCancel, onActive, 
     }
     const corners = { from: point, to: point };
     drag = corners;
+    viewer.camera.cancelFlight(); // a flight switches the inputs off, and on again when it ends
     const camera = scene.screenSpaceCameraController;
     const { enableInputs } = camera;
     camera.enableInputs = false;

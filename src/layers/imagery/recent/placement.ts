@@ -1,5 +1,5 @@
 import type { Cesium3DTileset } from '@cesium/engine';
-import type { ImageryComparisonHold } from '../../../app/mapStacks/imageryComparison.ts';
+import { type ImageryComparisonHold, imageryComparisonEnd } from '../../../app/mapStacks/imageryComparison.ts';
 import { type ImageryHost, imageryHostError, resolveImageryHost } from '../../../app/mapStacks/imageryHost.ts';
 import type { MapSourceController } from '../../../app/mapStacks/mapSourceController.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -188,6 +188,11 @@ export class ImageryPlacement {
       });
     } catch {
       comparison.error = 'Comparison in use by another scene';
+      void imageryComparisonEnd(controller).then(() => {
+        if (this.#comparison !== comparison) return;
+        this.#comparison = null;
+        this.#refresh();
+      });
       return;
     }
     comparison.generation = controller.getSwitchGeneration();

@@ -128,6 +128,17 @@ test.each([
   expect(map.getActiveId()).toBe(after);
 });
 
+test('waits for another comparison to end, and then borrows the map', async () => {
+  const { layer, map, until } = setUp({ stack: 'photoreal' });
+  const other = map.acquireImageryComparison({ owner: 'flood', switchPolicy: 'esri' });
+  layer.setBox(TEST_BOX);
+  await until({ error: 'Comparison in use by another scene' });
+  await other.release();
+  await until({ borrowedEsri: true, error: null });
+  layer.clear();
+  await vi.waitFor(() => expect(map.getActiveId()).toBe('photoreal'));
+});
+
 test('offers to zoom in on a box that is too large, but not on one across the date line', () => {
   const { layer } = setUp();
   layer.setBox(boxBetween({ lon: 20, lat: 0 }, { lon: 0, lat: 1 }));

@@ -257,6 +257,8 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
     setToolActive(active: boolean): void {
       if (active === state.toolActive) return;
       state.toolActive = active;
+      // A refusal without a box to zoom to, such as that the pointer was busy, is out of date now.
+      if (active && !state.fitTarget) state.boxError = null;
       notify();
     },
     setBox,

@@ -2,6 +2,7 @@ import { Cartesian3 } from '@cesium/engine';
 import { adjustOrbitRange, interruptCameraMotion } from '../../../overlay/camera/cameraMotion.ts';
 import { flyRoute } from '../../../overlay/camera/flyRoute.ts';
 import { moveCamera } from '../../../overlay/camera/moveCamera.ts';
+import { freeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { pickScreenCenter } from '../../../places/view/screenPicks.ts';
 import { wordOf } from '../args.ts';
 import { refusal, type ToolHandler } from '../toolContext.ts';
@@ -31,6 +32,7 @@ export const adjustCameraZoom: ToolHandler = (args, { viewer, styleManager }) =>
   // The cockpit would put the camera back in its next frame.
   if (styleManager.cockpitView.active) return refusal(NAVIGATION_REFUSED, { direction, amount });
 
+  freeCamera();
   const { camera, scene } = viewer;
   const before = camera.positionWC.clone();
   const beforeHeightM = camera.positionCartographic.height;

@@ -149,7 +149,9 @@ export class CalibrationGizmo {
     if (!part || !record?.frustum || !ray) return;
     const { positions, geometry } = record.frustum;
     const patchFor = startGizmoDrag(part, record.camera, positions, geometry.rangeM, ray);
-    if (patchFor) this.#setDrag({ record, patchFor });
+    if (!patchFor) return;
+    viewer.camera.cancelFlight(); // its end would switch the camera's inputs on in mid-drag
+    this.#setDrag({ record, patchFor });
   }
 
   #move(position: Cartesian2): void {

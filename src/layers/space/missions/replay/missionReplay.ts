@@ -2,6 +2,7 @@ import { type BoundingSphere, HeadingPitchRange, Matrix4 } from '@cesium/engine'
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../../lib/lifetime.ts';
+import { protectFlight } from '../../../../overlay/camera/globeGesture.ts';
 import { takeCamera } from '../../../../overlay/camera/takeCamera.ts';
 import type { ContactSonar } from '../../../../overlay/world/overlayStage.ts';
 import { samplePath } from '../geometry/paths.ts';
@@ -56,6 +57,7 @@ export class MissionReplay {
     const showVehicle = () => vehicle.show(this.#path, this.state, this.clock.isPaused);
     this.#lifetime.add(vehicle.destroy);
     this.#lifetime.add(takeCamera(viewer, () => this.stop()));
+    this.#lifetime.add(protectFlight());
     this.#lifetime.add(listenToScene(viewer.scene.preUpdate, 'mission replay', () => this.#chase()));
     this.#lifetime.add(listenToScene(viewer.scene.postRender, 'mission vehicle', showVehicle));
     flyToLookAt(viewer, flight.ascentPath[0]!, new HeadingPitchRange(this.#heading, PAD_VIEW.pitch, PAD_VIEW.rangeM), {
