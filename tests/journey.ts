@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright';
 import { findBrowser } from '../scripts/browser.mjs';
+import type { Log } from '../server/log.ts';
 import { OUTSIDE_PACKS } from '../server/packs/index.ts';
 import { readSettings } from '../server/settings.ts';
 import { startServer } from '../server/startServer.ts';
@@ -27,9 +28,9 @@ export interface Visit {
 }
 
 /** The whole application over the simulated Earth: the built page, the real server, a real browser. */
-export async function startJourney(settings: Record<string, string> = {}): Promise<Journey> {
+export async function startJourney(settings: Record<string, string> = {}, log?: Log): Promise<Journey> {
   const world = await startWorld();
-  const server = await startServerOver(world, settings);
+  const server = await startServerOver(world, settings, log);
   const browser: Browser = await chromium.launch({
     executablePath: findBrowser(),
     args: [
@@ -64,14 +65,14 @@ export async function startJourney(settings: Record<string, string> = {}): Promi
 }
 
 /** The real server with an empty cache of its own. */
-export async function startServerOver(world: RunningWorld, settings: Record<string, string> = {}) {
+export async function startServerOver(world: RunningWorld, settings: Record<string, string> = {}, log?: Log) {
   const folder = mkdtempSync(join(tmpdir(), 'zelmora-journey-'));
   const server = await startServer(
     readSettings(
       { ...world.settings, ZLM_FETCH_PACKS: 'off', ...settings, ZLM_CACHE_FOLDER: join(folder, 'cache') },
       join(folder, '.env'),
     ),
-    { port: 0, now: world.clock.now, packs: OUTSIDE_PACKS },
+    { port: 0, now: world.clock.now, packs: OUTSIDE_PACKS, log },
   );
   return {
     url: server.url,

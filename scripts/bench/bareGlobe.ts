@@ -1,5 +1,7 @@
 import {
   ArcGisMapServerImageryProvider,
+  BillboardCollection,
+  type Cartesian3,
   CesiumTerrainProvider,
   CesiumWidget,
   ImageryLayer,
@@ -15,4 +17,11 @@ const viewer = new CesiumWidget('globe', {
   terrain: new Terrain(CesiumTerrainProvider.fromUrl(addresses.get('terrain')!)),
 });
 flyInToStartView(viewer);
-Object.assign(window, { __zelmora: { viewer } });
+
+/** The floor for a whole frame: sprites that stand still. */
+function addSprites(positions: readonly Cartesian3[]): void {
+  const sprites: BillboardCollection = viewer.scene.primitives.add(new BillboardCollection());
+  for (const position of positions) sprites.add({ position, image: '/logo.svg', width: 16, height: 16 });
+}
+
+Object.assign(window, { __zelmora: { viewer }, addSprites });

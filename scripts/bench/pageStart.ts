@@ -1,37 +1,68 @@
-import { startJourney } from '../../tests/journey.ts';
+// The time from opening the page until a view has all its tiles, next to the bare engine with the same map and view.
+// The bare engine is as it comes: it also draws the air behind the ground, which the page skips (engine/hiddenSky.ts).
+import { median, printComparison, startComparison } from './comparison.ts';
 
-/** Ends with the first frame in which every tile of the view is loaded. */
-const UNTIL_WHOLE = `new Promise((resolve) => {
-  const look = () => {
-    const globe = window.__zelmora?.viewer?.scene.globe;
-    if (globe?.tilesLoaded && globe._surface._tilesToRender.length > 0) resolve(performance.now());
-    else requestAnimationFrame(look);
-  };
-  look();
-})`;
 const ROUNDS = 5;
 /** Browsers under test draw with the processor, which takes minutes over a large window. */
 const WINDOW = { viewport: { width: 600, height: 400 } };
 
-const journey = await startJourney();
+/**
+ * Both pages must end at the same view. Stopping at any loaded view would not do: a page that catches up with the
+ * opening flight on the way would be done, and one that is a moment later would pay for the whole flight.
+ */
+const HIGH_VIEW = { prepare: 'viewer.camera.flyTo = () => {};', belowM: 26_000 };
+const LOW_VIEW = { prepare: '', belowM: 601 };
+/** Each is a pass over the whole window: little for a graphics card, much for the processor. */
+const NO_EFFECTS = 'styleManager.setSharpen({ enabled: false }); styleManager.setDetection({ enabled: false });';
+
+const { journey, bareAddress } = await startComparison();
 try {
-  const { ZLM_ESRI_IMAGERY_URL: imagery = '', ZLM_TERRAIN_URL: terrain = '' } = journey.world.settings;
-  const bare = `/bench/bareGlobe.html?${new URLSearchParams({ imagery, terrain })}`;
-  const pages = { 'the page': '/', 'the engine alone': bare };
-  const times: Record<string, number[]> = Object.fromEntries(Object.keys(pages).map((name) => [name, []]));
+  const cases = {
+    page: { address: '/', ...HIGH_VIEW },
+    withoutEffects: { address: '/', ...HIGH_VIEW, prepare: HIGH_VIEW.prepare + NO_EFFECTS },
+    bare: { address: bareAddress, ...HIGH_VIEW },
+    flownPage: { address: '/', ...LOW_VIEW },
+    flownBare: { address: bareAddress, ...LOW_VIEW },
+  };
+  const times = new Map(Object.values(cases).map((each) => [each, [] as number[]]));
   for (let round = 0; round <= ROUNDS; round++) {
-    for (const [name, address] of Object.entries(pages)) {
-      const { page } = await journey.open(address, WINDOW);
-      const ms = (await page.evaluate(UNTIL_WHOLE)) as number;
-      await page.context().close();
-      if (round > 0) times[name]!.push(ms); // the first round draws the simulated Earth
+    for (const [each, all] of times) {
+      const ms = await timeStart(each);
+      if (round > 0) all.push(ms); // the first round draws the simulated Earth
     }
   }
-  const [whole, floor] = Object.values(times).map((all) => all.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!);
-  console.log('From opening to the first frame with all tiles loaded (median):');
-  console.log(`  the page          ${whole!.toFixed(0)} ms`);
-  console.log(`  the engine alone  ${floor!.toFixed(0)} ms`);
-  console.log(`  ratio             ${(whole! / floor!).toFixed(2)}`);
+  const ms = (name: keyof typeof cases) => median(times.get(cases[name])!);
+  printComparison('From opening to the first view with all tiles loaded (median)', ms('page'), ms('bare'));
+  printComparison('The same without Detection and Sharpen, which are on by default', ms('withoutEffects'), ms('bare'));
+  printComparison(
+    'From opening to the end of the opening flight (4.5 s on both sides) with all tiles loaded',
+    ms('flownPage'),
+    ms('flownBare'),
+  );
 } finally {
   await journey.end();
+}
+
+/** `prepare` runs as soon as the page has published its parts. */
+async function timeStart({ address, prepare, belowM }: { address: string; prepare: string; belowM: number }) {
+  const { page } = await journey.open('about:blank', WINDOW);
+  await page.addInitScript(`window.whole = new Promise((resolve) => {
+    Object.defineProperty(window, '__zelmora', { configurable: true, set(value) {
+      Object.defineProperty(window, '__zelmora', { value });
+      const { viewer, styleManager } = value;
+      const { globe, camera } = viewer.scene;
+      ${prepare}
+      const look = () => {
+        const isThere = camera.positionCartographic.height < ${belowM};
+        const hasMap = viewer.imageryLayers.length > 0 && globe._surface._tilesToRender.some(({ level }) => level > 8);
+        if (isThere && hasMap && globe.tilesLoaded) resolve(performance.now());
+        else requestAnimationFrame(look);
+      };
+      look();
+    } });
+  })`);
+  await page.goto(new URL(address, journey.url).href);
+  const ms = await page.evaluate<number>('whole');
+  await page.context().close();
+  return ms;
 }

@@ -1,7 +1,7 @@
 import type { Cesium3DTileset, Globe } from '@cesium/engine';
 
 /** Whether the last frame held any piece of this ground. The engine's own events tell of loading, not of drawing. */
-export function hasDrawnTiles(ground: Globe | Cesium3DTileset): boolean {
+export function hasDrawnTiles(ground: Pick<Globe | Cesium3DTileset, 'tilesLoaded'>): boolean {
   const { _surface, _selectedTiles } = ground as unknown as {
     _surface?: { _tilesToRender: unknown[] };
     _selectedTiles?: unknown[];

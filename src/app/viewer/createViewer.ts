@@ -3,6 +3,7 @@ import { mendCameraRest } from '../../engine/cameraRest.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { mendGroundHeights } from '../../engine/groundHeights.ts';
 import { mendGroundLines } from '../../engine/groundLines.ts';
+import { skipHiddenSky } from '../../engine/hiddenSky.ts';
 import { mendImageryRemoval } from '../../engine/imageryRemoval.ts';
 import { mendPinchZoom } from '../../engine/pinchZoom.ts';
 import { limitImageryRequests } from '../../engine/tileRequests.ts';
@@ -57,6 +58,7 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
     mendImageryRemoval(scene);
     mendPinchZoom(scene);
     mendWorkerLoading();
+    skipHiddenSky(scene);
     installRenderRecovery(viewer);
     viewer.imageryLayers.layerAdded.addEventListener(({ imageryProvider, readyEvent }: ImageryLayer) => {
       if (imageryProvider) limitImageryRequests(imageryProvider);

@@ -1,6 +1,7 @@
 import { type Billboard, BillboardCollection, BlendOption, Cartesian2, Cartesian3, Color } from '@cesium/engine';
 import type { LayerServices } from '../../data/layerServices.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { keepBuffers } from '../../engine/spriteBuffers.ts';
 import { WindowProjector } from '../../engine/windowProjector.ts';
 import { directionOfCourse, screenRotationTowards } from '../../overlay/sprites/screenRotation.ts';
 import type { SpriteFocusInput } from '../../overlay/sprites/spriteFocus.ts';
@@ -42,7 +43,7 @@ const tint = Color.WHITE.clone();
 export class VesselDrawing {
   readonly #viewer: GlobeViewer;
   readonly #options: VesselDrawingOptions;
-  readonly #billboards = new BillboardCollection({ blendOption: BlendOption.TRANSLUCENT, show: false });
+  readonly #billboards = keepBuffers(new BillboardCollection({ blendOption: BlendOption.TRANSLUCENT, show: false }));
   readonly #visuals = new Map<VesselRecord, VesselVisual>();
   readonly #projector = new WindowProjector();
   #selected: VesselRecord | null = null;

@@ -29,9 +29,9 @@ function detectionPriority({ tier, type }: DetectableObject): number {
 
 /** One pass over the objects of all layers: brackets for those in view, and their entry into the choice of callouts. */
 export class ObjectScan {
-  readonly brackets = new BracketPaths();
+  readonly brackets = new BracketPaths(appendCornerBracket);
   /** Drawn on the common canvas, where their dark underlay shows. */
-  readonly transitBrackets = new BracketPaths();
+  readonly transitBrackets = new BracketPaths(appendTransitBracket);
   counts = emptyCounts();
 
   readonly #choice: CalloutChoice;
@@ -108,8 +108,7 @@ export class ObjectScan {
       const drawn = opacity * swept;
       const color = style.tiers[resolveTier(object)] ?? style.line;
       if (drawn > 0) {
-        if (isTransit) appendTransitBracket(this.transitBrackets.pathFor(color, drawn), x, y, halfWidth, halfHeight);
-        else appendCornerBracket(this.brackets.pathFor(color, drawn), x, y, halfWidth, halfHeight);
+        (isTransit ? this.transitBrackets : this.brackets).add(color, drawn, x, y, halfWidth, halfHeight);
         counts.visibleCount += 1;
         if (drawn >= 1) counts.bracketOpacityCounts.full += 1;
         else counts.bracketOpacityCounts.partial += 1;

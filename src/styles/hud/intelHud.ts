@@ -39,17 +39,24 @@ export class IntelHUD {
   #variant = DEFAULT_HUD_VARIANT;
   #metrics: HudMetrics | null = null;
   #hasAskedAfterMove = false;
-  #geoidState: 'unasked' | 'loading' | 'ready' = 'unasked';
+  /** The geoid is large and the server's summary needs a depth pick, so both wait for `start`. */
+  #phase: 'waiting' | 'starting' | 'running' = 'waiting';
+  #geoidLoading: Promise<void> | null = null;
+  #hasGeoid = false;
   #undulation = { cell: '', heightM: Number.NaN };
   #dataManager: Pick<DataManager, 'getAll' | 'subscribe'> | null = null;
   #unsubscribe: (() => void) | undefined;
 
-  constructor(viewer: Pick<GlobeViewer, 'camera'>, { knownPoints, ...summaryOptions }: IntelHudOptions) {
+  constructor(viewer: Pick<GlobeViewer, 'camera'>, { knownPoints, summaryPolicy, ...summaryOptions }: IntelHudOptions) {
     this.#viewer = viewer;
     const readFeeds = () =>
       summarizeFeedStates(feedStateSnapshots(this.#dataManager?.getAll().filter(({ enabled }) => enabled) ?? []));
     this.#summary = new HudSummary({
       ...summaryOptions,
+      summaryPolicy: {
+        canRequest: () => this.#phase === 'running' && summaryPolicy?.canRequest?.() !== false,
+        onRequest: () => summaryPolicy?.onRequest?.(),
+      },
       readFeeds,
       composeLocal: () =>
         this.#metrics &&
@@ -71,6 +78,17 @@ export class IntelHUD {
     this.#every(CAMERA_INTERVAL_MS, () => this.visible && this.#updateCamera());
     this.#every(HUD_SUMMARY_INTERVAL_MS, () => this.visible && this.#summary.update({ typed: true }));
     this.#lifetime.add(listenToScene(viewer.camera.moveEnd, 'HUD', () => this.#onMoveEnd()));
+  }
+
+  /** Call once the first view stands. Until then the summary is the page's own, and heights are above the ellipsoid. */
+  async start(): Promise<void> {
+    this.#phase = 'starting';
+    // The geoid first: its arrival changes the readouts, and a summary that is on its way would be dropped.
+    if (this.visible) await this.#loadGeoid();
+    this.#phase = 'running';
+    if (!this.visible || this.#lifetime.destroyed) return;
+    this.#updateCamera();
+    await this.#summary.update({ typed: true, force: true });
   }
 
   show(): void {
@@ -151,7 +169,7 @@ export class IntelHUD {
     if (!this.visible) return;
     this.#updateCamera();
     this.#summary.showLocal();
-    if (this.#hasAskedAfterMove) return;
+    if (this.#hasAskedAfterMove || this.#phase !== 'running') return;
     this.#hasAskedAfterMove = true;
     void this.#summary.update({ typed: true, force: true });
   }
@@ -179,18 +197,20 @@ export class IntelHUD {
     this.#summary.showLocal();
   }
 
+  #loadGeoid(): Promise<void> {
+    this.#geoidLoading ??= geoid.ensureGeoidReady().then(
+      () => {
+        this.#hasGeoid = true;
+      },
+      () => {}, // heights stay above the ellipsoid
+    );
+    return this.#geoidLoading;
+  }
+
   /** Not a number until the geoid has loaded. */
   #undulationAt(lat: number, lon: number): number {
-    if (this.#geoidState === 'unasked') {
-      this.#geoidState = 'loading';
-      geoid.ensureGeoidReady().then(
-        () => {
-          this.#geoidState = 'ready';
-        },
-        () => {}, // heights stay above the ellipsoid
-      );
-    }
-    if (this.#geoidState !== 'ready') return Number.NaN;
+    if (this.#phase !== 'waiting') void this.#loadGeoid();
+    if (!this.#hasGeoid) return Number.NaN;
     const cell = `${Math.round(lat / HUD_GEOID_CELL_DEG)}:${Math.round(lon / HUD_GEOID_CELL_DEG)}`;
     if (cell !== this.#undulation.cell) this.#undulation = { cell, heightM: geoid.geoidHeight(lat, lon) };
     return this.#undulation.heightM;

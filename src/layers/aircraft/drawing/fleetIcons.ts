@@ -1,6 +1,7 @@
 import { type Billboard, BillboardCollection, Cartesian3, Color, NearFarScalar } from '@cesium/engine';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { keepBuffers } from '../../../engine/spriteBuffers.ts';
 import { readSonarBaseAlpha } from '../../../overlay/sonar/sonarTint.ts';
 import { aircraftIconScale } from '../aircraftClasses.ts';
 import {
@@ -75,7 +76,8 @@ export function createFleetIcons({ state, look, cockpit, sprites, aircraftPresen
     iconKind,
 
     attach(viewer: GlobeViewer): void {
-      collection = viewer.scene.primitives.add(new BillboardCollection({ scene: viewer.scene })) as BillboardCollection;
+      collection = keepBuffers(new BillboardCollection({ scene: viewer.scene }));
+      viewer.scene.primitives.add(collection);
       collection.show = false;
       sprites.registerSpriteCollection(rules.layerId, collection);
       sprites.restoreSpriteOrder(viewer);

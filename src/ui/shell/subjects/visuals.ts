@@ -1,4 +1,5 @@
 import { CITY_POIS } from '../../../../contract/cityPresets.ts';
+import { afterFirstView } from '../../../app/viewer/firstView.ts';
 import { detection } from '../../../overlay/detection/detectionOverlay.ts';
 import { getViewLabels } from '../../../places/view/viewContext.ts';
 import { CelestialRing } from '../../../styles/celestial/celestialRing.ts';
@@ -72,6 +73,7 @@ export const visuals: ShellSubject = {
       readViewLabels: () => getViewLabels(viewer, parts.placeSearch),
       knownPoints: HUD_KNOWN_POINTS,
     });
+    lifetime.add(afterFirstView(viewer, () => void parts.hud.start()));
     parts.celestialRing = createRing(parts);
     const settings = new VisualSettings({
       viewer,
