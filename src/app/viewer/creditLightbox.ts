@@ -11,6 +11,7 @@ export function enableCreditLightboxKeyboard(page: Document): boolean {
   if (!expand || !lightbox || !close) return false;
 
   lightbox.id ||= 'globe-credit-lightbox';
+  setAttributes(lightbox, { role: 'dialog', 'aria-label': 'Data attribution' });
   setAttributes(expand, {
     role: 'button',
     tabindex: '0',

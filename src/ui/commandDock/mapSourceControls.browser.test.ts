@@ -54,7 +54,8 @@ beforeEach(() => {
 afterEach(() => controls.destroy());
 
 test('offers the known maps in their order, and says why one is not to be had', () => {
-  expect(chips().map(({ textContent }) => textContent)).toEqual(['Google 3D', 'BingION', 'OSM']);
+  expect(chips().map(({ textContent }) => textContent)).toEqual(['Google 3D', 'Bing', 'OSM']);
+  expect(chips().map((chip) => chip.querySelector('.map-stack-chip-req') !== null)).toEqual([false, true, false]);
   chips()[1]!.click();
   expect(controller.waiting).toHaveLength(0);
   expect(document.getElementById('map-stack-note')!.textContent).toContain('Needs CESIUM_ION_TOKEN');

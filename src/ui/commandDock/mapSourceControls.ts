@@ -139,6 +139,6 @@ function buildChip({ id, label, available, requiresIon, unavailableReason }: Map
       'aria-label': hint && `${label} unavailable: ${hint}`,
     },
     element('span', { class: 'map-stack-chip-label' }, label),
-    ...(!available && requiresIon ? [element('span', { class: 'map-stack-chip-req' }, 'ION')] : []),
+    ...(!available && requiresIon ? [element('span', { class: 'map-stack-chip-req' })] : []),
   );
 }

@@ -116,9 +116,11 @@ function createContact(layerId: string, item: NearContact): HTMLElement {
 
 function updateContact(entry: HTMLElement, item: NearContact): void {
   const label = contactLabel(item);
-  const ariaLabel = identityOf(item) ? `Focus ${label === NO_TEXT ? 'Unavailable' : label}` : 'Unavailable';
+  const distance = formatAwarenessDistance(item.distanceM);
+  const name = label === NO_TEXT ? 'Unavailable' : label;
+  const ariaLabel = identityOf(item) ? `Focus ${name}, ${distance}` : 'Unavailable';
   assignChanged(entry.querySelector('.contact')!, { ariaLabel });
   write(entry, '.contact > :first-child', label);
-  write(entry, '.contact > :last-child', formatAwarenessDistance(item.distanceM));
+  write(entry, '.contact > :last-child', distance);
   writeNames(entry.querySelector('details')!, item.memberNames);
 }

@@ -8,7 +8,6 @@ import type { Lifetime } from '../../lib/lifetime.ts';
 import { assignChanged, renderKeyed } from '../../lib/reconcile.ts';
 import cardMarkup from './card.html?raw';
 import { emptyStripText, START_HERE } from './panelTexts.ts';
-import { reserve, setPressed } from './reserve.ts';
 
 const PLACEHOLDERS = { empty: 'No imagery', error: 'Unavailable', present: 'Loading', unknown: 'Checking' };
 
@@ -30,6 +29,7 @@ export function createDayStrip(strip: HTMLElement, layer: RecentImageryLayer, li
       },
     );
     assignChanged(emptyLine, { hidden: candidates.length > 0, textContent: emptyStripText(snapshot) });
+    assignChanged(strip, { role: candidates.length > 0 ? 'listbox' : 'group', ariaOrientation: candidates.length > 0 ? 'horizontal' : null });
     strip.classList.toggle('searching', snapshot.searching);
     if (focus) strip.setAttribute('aria-activedescendant', `ri-card-${focus.index}`);
     else strip.removeAttribute('aria-activedescendant');
@@ -56,9 +56,9 @@ export function createDayStrip(strip: HTMLElement, layer: RecentImageryLayer, li
 
   function onClick({ target }: MouseEvent): void {
     const key = (target as Element).closest<HTMLElement>('.ri-card')?.dataset.key;
-    const slot = (target as Element).closest<HTMLElement>('[data-slot]')?.dataset.slot as Slot | undefined;
-    if (!key) return;
-    if (slot) layer.toggleAssignment(slot, key);
+    const chip = (target as Element).closest<HTMLElement>('[data-slot]');
+    if (!key || chip?.classList.contains('disabled')) return;
+    if (chip) layer.toggleAssignment(chip.dataset.slot as Slot, key);
     else layer.preview(key);
     strip.focus({ preventScroll: true });
   }
@@ -94,11 +94,8 @@ function renderCard(card: HTMLElement, day: SnapshotDay, { mode, focusIndex, rec
   const label = [date, sensor, cloud, start && 'start here', pinText || (day.preview && 'preview')];
   const isFocused = day.index === focusIndex;
 
-  assignChanged(card, {
-    id: `ri-card-${day.index}`,
-    ariaSelected: String(isFocused),
-    ariaLabel: label.filter(Boolean).join(' · '),
-  });
+  assignChanged(card, { id: `ri-card-${day.index}`, ariaSelected: String(isFocused) });
+  assignChanged(part('.ri-label'), { textContent: label.filter(Boolean).join(' · ') });
   card.classList.toggle('focused', isFocused);
   card.classList.toggle('pinned', day.pinned !== null);
   card.classList.toggle('preview', day.preview);
@@ -114,14 +111,15 @@ function renderCard(card: HTMLElement, day: SnapshotDay, { mode, focusIndex, rec
   assignChanged(part('.ri-sensor'), { textContent: sensor, title: sensor });
   assignChanged(part('.ri-cloud'), { textContent: cloud });
   for (const slot of SLOTS) {
-    const chip = part<HTMLButtonElement>(`[data-slot="${slot}"]`);
+    const chip = part(`[data-slot="${slot}"]`);
     const isUsable = slot === 'a' || mode === 'ab';
     const letter = slot.toUpperCase();
     assignChanged(chip, {
       textContent: slot === 'a' && mode !== 'ab' ? 'SHOW' : letter,
-      ariaLabel: mode === 'ab' ? `Pin ${date} as ${letter}` : `Show ${date}`,
+      title: mode === 'ab' ? `Pin ${date} as ${letter}` : `Show ${date}`,
     });
-    reserve(chip, !isUsable, status === 'empty');
-    setPressed(chip, isUsable && day.pinned === slot);
+    chip.classList.toggle('reserved', !isUsable);
+    chip.classList.toggle('disabled', status === 'empty');
+    chip.classList.toggle('active', isUsable && day.pinned === slot);
   }
 }

@@ -60,7 +60,8 @@ export function updateContext(
 export function syncWeatherToggle(enabled: boolean): void {
   const button = byId('cockpit-weather-toggle');
   button.ariaPressed = String(enabled);
-  button.ariaLabel = button.title = `${enabled ? 'Disable' : 'Enable'} cockpit weather effects`;
+  button.title = `${enabled ? 'Disable' : 'Enable'} cockpit weather effects`;
+  button.ariaLabel = `WX ${enabled ? 'ON' : 'OFF'}: ${button.title}`;
   setText(byId('cockpit-weather-state'), enabled ? 'ON' : 'OFF');
 }
 

@@ -13,6 +13,7 @@ const BOTH_SIDES_OBSTACLES = [
   '.messages',
   '#intel-hud > *',
   '#cockpit-hud .cockpit-topline > div',
+  '#cockpit-hud .rim .value',
   '#cockpit-context',
   '#zlm-voice-control',
   '#globe-credits',
@@ -178,11 +179,21 @@ export class AdaptivePanelLayout {
   }
 }
 
-/** Trays that stay open stand on top of one another, and a passing one above them. */
+/** Trays that stay open stand on top of one another, a passing one above them, and the voice card above all. */
 function stackTrays(dock: HTMLElement): void {
   const pinned = [...dock.querySelectorAll<HTMLElement>('.dock-pinned:not(.collapsed) > .dock-popover-content')];
   const heightOf = (trays: HTMLElement[]) => `${sum(trays.map(({ offsetHeight }) => offsetHeight + TRAY_GAP))}px`;
   const lower = pinned.filter((tray) => !tray.parentElement!.classList.contains('dock-pinned-top'));
   setProperty(dock, '--dock-lower-pinned-height', heightOf(lower));
   setProperty(dock, '--dock-pinned-stack-height', heightOf(pinned));
+
+  const open = [...dock.querySelectorAll<HTMLElement>('[data-panel-id]:not(.collapsed) > .dock-popover-content')];
+  if (isPhone() && open.length === 0) {
+    // A sheet stands on the dock, or else the row of closed panels.
+    const below =
+      document.querySelector<HTMLElement>('.stacks > aside > .panel:not(.collapsed, [hidden])') ??
+      document.querySelector<HTMLElement>('.stacks');
+    if (below) open.push(below);
+  }
+  setProperty(dock, '--dock-covered-height', heightOf(open));
 }

@@ -89,7 +89,7 @@ function createRow(launch: LaunchRecord, index: number): HTMLElement {
       class: 'space-mission-roster-item',
       'data-mission-roster-index': String(index),
       'data-mission-roster-id': launch.id,
-      'aria-label': `Select ${label}`,
+      'aria-label': `Select ${label}, ${note}`,
     },
     element('span', {
       class: 'space-mission-roster-marker',
