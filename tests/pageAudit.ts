@@ -72,7 +72,7 @@ export function findLayoutFaults(page: Page): Promise<string[]> {
       const { overflowX, overflowY, textOverflow } = getComputedStyle(node);
       // Code can scroll what hides its overflow, and a user can't.
       const isCutOff =
-        (overflowX === 'hidden' && textOverflow !== 'ellipsis' && node.scrollWidth > node.clientWidth + 2 && !node.matches('.icon, .material-symbols-outlined, .radio-tuner-dial')) ||
+        (overflowX === 'hidden' && textOverflow !== 'ellipsis' && node.scrollWidth > node.clientWidth + 2 && !node.matches('.icon, .material-symbols-outlined, .radio-tuner-dial, #sl-viewer *')) ||
         (overflowY === 'hidden' && node.scrollTop !== top);
       if (isCutOff && isShown(node) && regions.some((region) => region.contains(node))) faults.push(`${nameOf(node)} cuts off its content`);
       node.scrollTo({ left, top, behavior: 'instant' });

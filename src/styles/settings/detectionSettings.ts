@@ -135,7 +135,8 @@ export class DetectionSettings {
     showToggle('detection-toggle', mode !== 'OFF');
     const button = document.getElementById('detection-toggle');
     button?.classList.toggle('panoptic', mode === 'DENSE');
-    button?.setAttribute('aria-label', `Detection overlay: ${mode.toLowerCase()}`);
+    // The name holds the word that is shown, which is what a user of voice control says.
+    button?.setAttribute('aria-label', `Detection overlay: ${mode === 'OFF' ? 'detect off' : mode.toLowerCase()}`);
     button?.querySelector('.pp-label')?.replaceChildren(mode === 'OFF' ? 'DETECT' : mode);
     for (const row of ['slider', 'allocation', 'fade', 'opacity']) showRow(`detection-${row}-row`, mode !== 'OFF');
     showSlider('detection-density-slider', densityPct);

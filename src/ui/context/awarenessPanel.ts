@@ -93,7 +93,7 @@ function createRow({ label }: Cohort): HTMLElement {
 
 function createContact(layerId: string, item: NearContact): HTMLElement {
   const id = identityOf(item);
-  const texts = [element('span'), element('span')];
+  const texts = [element('span'), ' ', element('span')];
   const target = id
     ? element(
         'button',

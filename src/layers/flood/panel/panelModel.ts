@@ -85,7 +85,7 @@ function storyControls({ pack, state, schedule, camera }: PanelInput, observatio
     play: {
       textContent: playing ? 'Ⅱ PAUSE' : progress === 1 ? replay : '▶ PLAY',
       disabled: false,
-      ariaLabel: 'Play reconstruction',
+      ariaLabel: `${playing ? 'Pause' : progress === 1 ? replay.slice(2) : 'Play'} reconstruction`,
     },
     'play-scene': { hidden: true },
     'beat-index': counter(index + 1, schedule.length),
@@ -112,13 +112,13 @@ function sceneControls({ state: { context }, scene: { running, pendingSeek, isAv
     play: {
       textContent: running && running !== 'scene' ? '… PLAYING SHOT' : '▶ PLAY SHOT',
       disabled: isBusy,
-      ariaLabel: `Play ${shotTitle || 'current scene shot'}`,
+      ariaLabel: `Play shot: ${shotTitle || 'current scene shot'}`,
     },
     'play-scene': {
       hidden: false,
       textContent: running === 'scene' ? '… PLAYING SCENE' : '▶ PLAY SCENE',
       disabled: isBusy || isLast,
-      ariaLabel: `Continue ${sceneTitle || 'current scene'} from next shot`,
+      ariaLabel: `Play scene: Continue ${sceneTitle || 'current scene'} from next shot`,
     },
     'beat-index': counter(shotIndex + 1, shotCount),
     'beat-title': { textContent: shotTitle || 'SCENE SHOT' },

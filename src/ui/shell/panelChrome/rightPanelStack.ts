@@ -28,6 +28,8 @@ const MAX_HEIGHT = '--right-stack-max-height';
 const PANEL_HEIGHT = '--right-panel-allocated-height';
 /** Without a left column. */
 const USUAL_TOP = 48;
+/** A header and two rows. */
+const MIN_OPEN_HEIGHT = 140;
 
 /** Rails whose last pass closed panels. The next one fits what is left and closes no more. */
 const retried = new WeakSet<HTMLElement>();
@@ -50,7 +52,6 @@ export function layoutRightPanelStack(rail: HTMLElement, options: RightPanelStac
   const isLow = innerHeight <= 600;
   const hasExpandedPanel = panels.some((panel) => isOpen(panel) && !(isLow && panel.id === 'pp-toggles'));
   const isExclusive = useExclusivePanelLayout({ hudVariant: hud.variant, hasExpandedPanel });
-  rail.classList.toggle('layout-exclusive', isExclusive);
 
   const open = preferredFirst(panels.filter(isOpen), preferred?.id ?? null);
   const closed = panels.filter((panel) => !isOpen(panel));
@@ -76,12 +77,17 @@ export function layoutRightPanelStack(rail: HTMLElement, options: RightPanelStac
   });
   if (!place) return;
 
+  // On a low page the closed panels could leave an open one no more than its header. They step aside then, too.
+  const isStarved = place.maxHeight - openGaps - heightOf(closed) < Math.min(sum(naturalHeights), MIN_OPEN_HEIGHT);
+  const hidesClosed = isExclusive || (open.length > 0 && isStarved);
+  rail.classList.toggle('layout-exclusive', hidesClosed);
+
   // It takes more room to leave the crowded layout than to enter it, or a panel on the edge would flicker.
   const slack = Math.max(48, innerHeight * 0.06);
   const isCrowded = rail.classList.contains('layout-focus')
     ? required >= place.maxHeight - slack
     : required > place.maxHeight;
-  const availableHeight = Math.max(0, place.maxHeight - openGaps - (isExclusive ? 0 : heightOf(closed)));
+  const availableHeight = Math.max(0, place.maxHeight - openGaps - (hidesClosed ? 0 : heightOf(closed)));
   const allocatedHeights = splitStackHeights({ naturalHeights, availableHeight });
   if (isTactical && !isRetry) {
     const giveWay = choosePanelsToAutoCollapse({ naturalHeights, allocatedHeights, collapseLaterPanels: isCrowded });

@@ -21,6 +21,7 @@ export function createMapillaryViewerMount(accessToken: string, render: RenderGo
   /** Null while closed: the viewer then goes on sending events that mean nothing. */
   let requestedId: string | null = null;
   let image: Image | null = null;
+  let logoWatch: MutationObserver | null = null;
 
   const modeOf = ({ RenderMode }: Library) => (renderMode === 'fill' ? RenderMode.Fill : RenderMode.Letterbox);
 
@@ -39,6 +40,12 @@ export function createMapillaryViewerMount(accessToken: string, render: RenderGo
       trackResize: false,
       renderMode: modeOf(library),
     });
+    // The library draws its logo as a link without a name, and anew for each image.
+    logoWatch?.disconnect();
+    logoWatch = new MutationObserver(() => {
+      container.querySelector('.mapillary-attribution-icon-container')?.setAttribute('aria-label', 'Mapillary');
+    });
+    logoWatch.observe(container, { childList: true, subtree: true });
     viewer.on('image', (event) => void publishPose(event.image));
     viewer.on('pov', () => void publishPose());
     viewer.on('position', () => void publishPose());
@@ -87,7 +94,8 @@ export function createMapillaryViewerMount(accessToken: string, render: RenderGo
     unmount() {
       close();
       unmounts++;
-      viewer?.remove();
+      logoWatch?.disconnect();
+viewer?.remove();
       viewer = null;
     },
     resize: () => viewer?.resize(),
