@@ -33,6 +33,7 @@ beforeAll(async () => {
   await page.locator('#zlm-voice-button').waitFor();
   await page.evaluate(async (ids) => {
     const { viewer, dataManager } = window.__zelmora!;
+    viewer.resolutionScale = 0.1;
     await Promise.all(ids.map((id) => dataManager.setEnabled(id, true, { origin: 'user' })));
     viewer.useDefaultRenderLoop = false;
   }, LAYERS_WITH_PANELS);
@@ -96,4 +97,12 @@ test.for([
       await expectNoLayoutFaults(`${variant}: ${panels}`);
     }
   }
+});
+
+test('on a low page the closed panels step aside for an open one', async () => {
+  await page.setViewportSize({ width: 800, height: 600 });
+  await openOnly('pp-toggles');
+  await expect
+    .poll(async () => (await page.locator('#pp-toggles').boundingBox())!.height, PATIENCE)
+    .toBeGreaterThan(139);
 });

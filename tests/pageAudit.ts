@@ -1,5 +1,5 @@
-import type { Page } from 'playwright';
 import axe from 'axe-core';
+import type { Page } from 'playwright';
 
 /** What stands on the page in a place of its own. */
 const REGIONS = [
@@ -40,13 +40,20 @@ export function findLayoutFaults(page: Page): Promise<string[]> {
       for (const other of regions.slice(index + 1)) {
         const b = other.getBoundingClientRect();
         const overlap = Math.min(a.right - b.left, b.right - a.left, a.bottom - b.top, b.bottom - a.top);
-        const isPhoneCredits = innerWidth <= 720 && [region, other].every((each) => each.matches('#command-dock, #globe-credits'));
-        if (overlap > 1 && !region.contains(other) && !isPhoneCredits) faults.push(`${nameOf(region)} meets ${nameOf(other)}`);
+        const isPhoneCredits =
+          innerWidth <= 720 && [region, other].every((each) => each.matches('#command-dock, #globe-credits'));
+        if (overlap > 1 && !region.contains(other) && !isPhoneCredits)
+          faults.push(`${nameOf(region)} meets ${nameOf(other)}`);
       }
     }
 
     // With nothing open, every panel must be on offer.
-    if (!dialog && !document.querySelector('.cockpit-mode, :is(.stacks > aside, #command-dock) > :is(.panel, [data-panel-id]):not(.collapsed, [hidden])')) {
+    if (
+      !dialog &&
+      !document.querySelector(
+        '.cockpit-mode, :is(.stacks > aside, #command-dock) > :is(.panel, [data-panel-id]):not(.collapsed, [hidden])',
+      )
+    ) {
       for (const panel of document.querySelectorAll('.stacks > aside > .panel:not([hidden])')) {
         if (!isShown(panel)) faults.push(`${nameOf(panel)} can't be opened`);
       }
@@ -64,7 +71,10 @@ export function findLayoutFaults(page: Page): Promise<string[]> {
         faults.push(`${nameOf(control)} is ${hit ? `under ${nameOf(hit)}` : 'off the page'}`);
       }
       // Arrow keys lead through these groups.
-      if (control.tabIndex < 0 && !control.closest('[role=radiogroup], [role=tablist], [role=listbox], [role=toolbar]')) {
+      if (
+        control.tabIndex < 0 &&
+        !control.closest('[role=radiogroup], [role=tablist], [role=listbox], [role=toolbar]')
+      ) {
         faults.push(`Tab passes ${nameOf(control)} by`);
       }
     }
@@ -72,9 +82,13 @@ export function findLayoutFaults(page: Page): Promise<string[]> {
       const { overflowX, overflowY, textOverflow } = getComputedStyle(node);
       // Code can scroll what hides its overflow, and a user can't.
       const isCutOff =
-        (overflowX === 'hidden' && textOverflow !== 'ellipsis' && node.scrollWidth > node.clientWidth + 2 && !node.matches('.icon, .material-symbols-outlined, .radio-tuner-dial, #sl-viewer *')) ||
+        (overflowX === 'hidden' &&
+          textOverflow !== 'ellipsis' &&
+          node.scrollWidth > node.clientWidth + 2 &&
+          !node.matches('.icon, .material-symbols-outlined, .radio-tuner-dial, #sl-viewer *')) ||
         (overflowY === 'hidden' && node.scrollTop !== top);
-      if (isCutOff && isShown(node) && regions.some((region) => region.contains(node))) faults.push(`${nameOf(node)} cuts off its content`);
+      if (isCutOff && isShown(node) && regions.some((region) => region.contains(node)))
+        faults.push(`${nameOf(node)} cuts off its content`);
       node.scrollTo({ left, top, behavior: 'instant' });
     }
     return [...new Set(faults)];

@@ -29,7 +29,10 @@ export function createDayStrip(strip: HTMLElement, layer: RecentImageryLayer, li
       },
     );
     assignChanged(emptyLine, { hidden: candidates.length > 0, textContent: emptyStripText(snapshot) });
-    assignChanged(strip, { role: candidates.length > 0 ? 'listbox' : 'group', ariaOrientation: candidates.length > 0 ? 'horizontal' : null });
+    assignChanged(strip, {
+      role: candidates.length > 0 ? 'listbox' : 'group',
+      ariaOrientation: candidates.length > 0 ? 'horizontal' : null,
+    });
     strip.classList.toggle('searching', snapshot.searching);
     if (focus) strip.setAttribute('aria-activedescendant', `ri-card-${focus.index}`);
     else strip.removeAttribute('aria-activedescendant');

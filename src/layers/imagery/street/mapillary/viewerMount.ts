@@ -95,7 +95,7 @@ export function createMapillaryViewerMount(accessToken: string, render: RenderGo
       close();
       unmounts++;
       logoWatch?.disconnect();
-viewer?.remove();
+      viewer?.remove();
       viewer = null;
     },
     resize: () => viewer?.resize(),

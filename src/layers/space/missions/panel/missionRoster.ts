@@ -95,7 +95,13 @@ function createRow(launch: LaunchRecord, index: number): HTMLElement {
       class: 'space-mission-roster-marker',
       style: `--mission-roster-color: ${missionMarkerColor(launch)}`,
     }),
-    element('span', { class: 'space-mission-roster-copy' }, element('strong', {}, label), ' ', element('small', {}, note)),
+    element(
+      'span',
+      { class: 'space-mission-roster-copy' },
+      element('strong', {}, label),
+      ' ',
+      element('small', {}, note),
+    ),
     element('span', { 'aria-hidden': 'true' }, '›'),
   );
 }
