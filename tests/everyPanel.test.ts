@@ -96,6 +96,11 @@ test.for([
       await openOnly(...panels);
       await expectNoLayoutFaults(`${variant}: ${panels}`);
     }
+    await openOnly();
+    await page.locator('#context-radio-toggle-btn').dispatchEvent('click');
+    await page.locator('#context-radio-mini').waitFor();
+    await expectNoLayoutFaults(`${variant}: compact radio`);
+    await page.locator('#context-radio-mini-close-btn').dispatchEvent('click');
   }
 });
 

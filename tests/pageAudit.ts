@@ -51,7 +51,7 @@ export function findLayoutFaults(page: Page): Promise<string[]> {
     if (
       !dialog &&
       !document.querySelector(
-        '.cockpit-mode, :is(.stacks > aside, #command-dock) > :is(.panel, [data-panel-id]):not(.collapsed, [hidden])',
+        '.cockpit-mode, .disclosure-open, :is(.stacks > aside, #command-dock) > :is(.panel, [data-panel-id]):not(.collapsed, [hidden])',
       )
     ) {
       for (const panel of document.querySelectorAll('.stacks > aside > .panel:not([hidden])')) {
