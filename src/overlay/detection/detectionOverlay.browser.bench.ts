@@ -42,7 +42,7 @@ describe(`a Detection frame, ${detection.readDetectionDiagnostics()?.visibleCoun
   bench(
     'while the globe turns',
     () => {
-      camera.rotateRight(0.0001);
+      turnGlobe();
       paintFrame();
     },
     LONG_ENOUGH,
@@ -51,7 +51,7 @@ describe(`a Detection frame, ${detection.readDetectionDiagnostics()?.visibleCoun
   bench(
     'choosing the callouts anew in every frame',
     () => {
-      detection.markSourcesChanged();
+      turnGlobe();
       paintFrame();
     },
     LONG_ENOUGH,
@@ -61,4 +61,12 @@ describe(`a Detection frame, ${detection.readDetectionDiagnostics()?.visibleCoun
 /** After a slow frame the next one is skipped, which must not count as a fast one. */
 function paintFrame(): void {
   for (const before = paintedFrames; paintedFrames === before; ) drawFrame();
+}
+
+let turnRad = 0.001;
+
+/** To and fro, and so far that no path of the last frame can be kept. */
+function turnGlobe(): void {
+  turnRad = -turnRad;
+  camera.rotateRight(turnRad);
 }
