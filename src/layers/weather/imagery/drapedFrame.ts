@@ -27,6 +27,7 @@ export class DrapedFrame {
   collection: ImageryLayerCollection | null = null;
   pending = 0;
   loaded = 0;
+  onTileLoaded = () => {};
   /** Tiles that the engine wanted but held back. */
   readonly deferred = new Set<string>();
   readonly #lifetime = new Lifetime();
@@ -107,6 +108,7 @@ export class DrapedFrame {
         .then((image) => {
           this.#retries.delete(key);
           this.loaded++;
+          this.onTileLoaded();
           if (this.id.snapshot.product !== 'clouds-regional' || this.id.infrared === 'full') return image;
           // The engine decodes bitmaps upside down, but takes canvases the right way up.
           return applyCloudFilter(image, 'filtered', { flipY: image instanceof ImageBitmap });

@@ -63,6 +63,9 @@ export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRen
       loader.error = 'Some weather tiles unavailable';
       onChange();
     });
+    frame.onTileLoaded = () => {
+      if (coming === frame) loader.noteProgress();
+    };
     coming = frame;
     signal.addEventListener('abort', () => {
       frame.close();

@@ -32,7 +32,7 @@ export interface RendererOptions {
   getHost(): ImageryHost;
   /** Loading began or ended, or something failed. */
   onChange(): void;
-  /** For one frame. */
+  /** For one frame, counted from its start or from the last tile that arrived. */
   timeoutMs?: number;
   fetchImpl?: typeof fetch;
 }
@@ -71,6 +71,7 @@ export class FrameLoader {
   error: string | null = null;
   loadMs: number | null = null;
   #loading: { frame: FrameId; abandon: AbortController; result: Promise<boolean>; isOwned: boolean } | null = null;
+  #restartTimeout = () => {};
   readonly #options: RendererOptions;
 
   constructor(options: RendererOptions) {
@@ -108,6 +109,11 @@ export class FrameLoader {
     return this.join(frame, signal)!;
   }
 
+  /** A part of the loading frame has arrived. With many layers loading at once it is slow, but it hasn't failed. */
+  noteProgress(): void {
+    this.#restartTimeout();
+  }
+
   abandon(): void {
     this.#loading?.abandon.abort();
     this.#loading = null;
@@ -128,10 +134,17 @@ export class FrameLoader {
 
   async #run(abandon: AbortController, prepare: (signal: AbortSignal) => Promise<() => void>): Promise<boolean> {
     const startedAt = performance.now();
-    const timeout = AbortSignal.timeout(this.#options.timeoutMs ?? FRAME_TIMEOUT_MS);
-    const show = await raceWithAbort(prepare(abandon.signal), AbortSignal.any([abandon.signal, timeout])).catch(
+    const timeout = new AbortController();
+    const startTimer = () => setTimeout(() => timeout.abort(), this.#options.timeoutMs ?? FRAME_TIMEOUT_MS);
+    let timer = startTimer();
+    this.#restartTimeout = () => {
+      clearTimeout(timer);
+      timer = startTimer();
+    };
+    const show = await raceWithAbort(prepare(abandon.signal), AbortSignal.any([abandon.signal, timeout.signal])).catch(
       () => null,
     );
+    clearTimeout(timer);
     if (abandon.signal.aborted) return false;
     this.#loading = null;
     if (show) this.loadMs = performance.now() - startedAt;
