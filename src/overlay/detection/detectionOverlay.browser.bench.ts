@@ -52,6 +52,7 @@ describe(`a Detection frame, ${detection.readDetectionDiagnostics()?.visibleCoun
     'choosing the callouts anew in every frame',
     () => {
       turnGlobe();
+      detection.markSourcesChanged();
       paintFrame();
     },
     LONG_ENOUGH,
