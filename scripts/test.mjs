@@ -1,6 +1,7 @@
 // Every check in one run: types, lint, floors, unused code, tests in Node and in Chromium, and the journeys.
 // With paths, only the tests in those files and folders.
 
+import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { relative } from 'node:path';
 import { ensureBrowser } from './browser.mjs';
@@ -10,8 +11,8 @@ import { fail, root, run, setUp } from './setup.mjs';
 
 const paths = process.argv.slice(2).map((path) => relative(root, path).replaceAll('\\', '/'));
 setUp();
-/** @type {(args: string[], env?: NodeJS.ProcessEnv) => void} */
-const node = (args, env = {}) => run(process.execPath, args, { env: { ...process.env, ...env } });
+/** @param {string[]} args */
+const node = (args) => run(process.execPath, args);
 
 if (paths.length === 0) {
   for (const project of ['src', 'contract', 'server'])
@@ -30,6 +31,8 @@ const [inNode = [], panels = [], globes = [], journeys = []] = ['inNode', 'panel
   files.filter((_, index) => kinds[index] === kind),
 );
 
+/** A group that fails doesn't stop the later ones: a run is too long to learn of one fault at a time. */
+const failed = new Set();
 vitest('node', inNode);
 if (inNode.length < files.length) await ensureBrowser();
 vitest('browser', panels, { ZLM_SIDE_BY_SIDE: '1' });
@@ -37,6 +40,7 @@ vitest('browser', panels, { ZLM_SIDE_BY_SIDE: '1' });
 vitest('browser', globes);
 if (journeys.length > 0) buildPage();
 vitest('journeys', journeys);
+if (failed.size > 0) fail(`Tests failed in: ${[...failed].join(', ')}.`);
 
 /** @param {string} file */
 function kindOf(file) {
@@ -55,5 +59,7 @@ function vitest(project, chosen, env) {
   if (chosen.length === 0) return;
   // All of the Node tests would make a longer command line than some systems take.
   const named = project === 'node' && paths.length === 0 ? [] : chosen;
-  node(['node_modules/vitest/vitest.mjs', 'run', '--project', project, '--silent=passed-only', ...named], env);
+  const args = ['node_modules/vitest/vitest.mjs', 'run', '--project', project, '--silent=passed-only', ...named];
+  const { status } = spawnSync(process.execPath, args, { stdio: 'inherit', env: { ...process.env, ...env } });
+  if (status !== 0) failed.add(project);
 }
