@@ -101,6 +101,7 @@ afterAll(() => journey?.end());
 test('the feeds that gather first have something to ask about', async () => {
   // The server hears ships only once somebody asks, and fetches its packs in the background.
   const ship = await vi.waitFor(async () => (await dataOf('vessels_in_area', { area: earth })).rows[0]!.mmsi, PATIENCE);
+  await vi.waitFor(() => dataOf('vessels_in_area', { area }), PATIENCE); // "no ships here" needs a while of listening
   await vi.waitFor(() => dataOf('find_infrastructure', { kind: 'dams', area }), PATIENCE);
   const cruising = await dataOf('aircraft_in_area', { area: america, min_altitude_m: 9000 });
   const { id, callsign } = cruising.rows.find((row) => row.callsign)!;
