@@ -54,13 +54,17 @@ test('every transit feed gives each of its vehicles once, and none that is long 
 test('keeps a trail, gives the last snapshot through an outage, and then says when to ask again', async () => {
   const call = serve();
   const path = '/api/transit/vehicles/mbta';
-  let id = '';
+  const { vehicles } = (await (await call(path)).json()) as TransitSnapshot;
   for (let poll = 0; poll < 8; poll++) {
-    id ||= ((await (await call(path)).json()) as TransitSnapshot).vehicles[0]!.id;
     world.clock.jump(15_000);
     await call(path);
   }
-  const times = ((await (await call(`/api/transit/trail/mbta/${id}`)).json()) as TransitHistory).fixes.map(([t]) => t);
+  // Any one bus may stand still or begin a new trip meanwhile, so the longest trail of several is taken.
+  let times: number[] = [];
+  for (const { id } of vehicles.slice(0, 20)) {
+    const { fixes } = (await (await call(`/api/transit/trail/mbta/${id}`)).json()) as TransitHistory;
+    if (fixes.length > times.length) times = fixes.map(([t]) => t);
+  }
   expect(times.length).toBeGreaterThan(3);
   expect(times).toEqual([...new Set(times)].sort());
 
