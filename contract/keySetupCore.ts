@@ -113,7 +113,7 @@ export const PROVIDER_KEY_NAMES: readonly ProviderKeyName[] = REGISTRY.flatMap((
 export function providerKeyRequirement(id: string): string {
   const entry = PROVIDER_KEYS.find((candidate) => candidate.id === id);
   if (!entry || entry.hidden) return '';
-  return `Needs ${entry.envVars.join(' + ')} — add it in Provider Settings`;
+  return `Needs ${entry.envVars.join(' + ')} — add it under POWER UP`;
 }
 
 /** One provider as the server's settings panel shows it. */

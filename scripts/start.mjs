@@ -14,5 +14,7 @@ const server = spawn(process.execPath, ['--import', 'tsx', program, ...(dev ? ['
   cwd: root,
   stdio: 'inherit',
 });
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, (received) => server.kill(received));
-server.on('exit', (code, signal) => process.exit(code ?? (signal === 'SIGINT' || signal === 'SIGTERM' ? 0 : 1)));
+// SIGHUP comes when the terminal window is closed.
+const endings = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+for (const signal of endings) process.on(signal, (received) => server.kill(received));
+server.on('exit', (code, signal) => process.exit(code ?? (endings.includes(String(signal)) ? 0 : 1)));

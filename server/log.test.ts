@@ -14,3 +14,9 @@ test.each([
   }
   expect(lines).toEqual([expect.not.stringContaining('SECRET')]);
 });
+
+test('removes passwords and queries from addresses', () => {
+  const lines: string[] = [];
+  createLog((line) => lines.push(line)).info('Asked https://me:secret@tides.example/api?key=secret twice');
+  expect(lines).toEqual(['Asked https://…@tides.example/api?… twice']);
+});

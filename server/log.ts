@@ -1,4 +1,4 @@
-/** The server's log. Keys and URL queries are removed from every line. */
+/** The server's log. Keys, URL queries and passwords in URLs are removed from every line. */
 export interface Log {
   info(text: string): void;
   /** Logs the text with the message of `cause`, and of its causes. */
@@ -12,6 +12,7 @@ export function createLog(write: (line: string) => void = console.log): Log {
 
   function info(text: string): void {
     let line = text.replace(/(\w+:\/\/[^\s?"'<>]*)\?[^\s"'<>]*/g, '$1?…');
+    line = line.replace(/:\/\/[^\s/"'<>]*@/g, '://…@');
     for (const secret of hidden) line = line.replaceAll(secret, '…');
     write(line);
   }

@@ -1,6 +1,8 @@
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PROVIDER_KEYS, type ProviderKeyName } from '../contract/keySetupCore.ts';
 import { messageOf } from '../contract/messageOf.ts';
+import { readEnvText } from './files/readEnvText.ts';
 import { createLog } from './log.ts';
 import { OUTSIDE_PACKS } from './packs/index.ts';
 import { readSettings, type Settings } from './settings.ts';
@@ -18,7 +20,7 @@ try {
   process.on('uncaughtException', (error) => log.problem('A feed failed unexpectedly', error));
 
   let isEnding = false;
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, async () => {
       if (isEnding) return;
       isEnding = true;
@@ -31,7 +33,7 @@ try {
   process.exit(1);
 }
 
-function describeStart(url: string, { keys, host }: Settings): string {
+function describeStart(url: string, { keys, host, envFile }: Settings): string {
   const lines = [`Zelmora runs at ${url}`, '', 'Without any key: the globe with imagery, terrain and live aircraft.'];
   if (!keys.OPENSKY_CLIENT_ID || !keys.OPENSKY_CLIENT_SECRET) {
     lines.push(
@@ -47,6 +49,9 @@ function describeStart(url: string, { keys, host }: Settings): string {
   }
   if (!/^(127\.|::1$|localhost$)/.test(host)) {
     lines.push('', 'Other machines can reach this server and use its keys. Clear ZLM_HOST to keep it to yourself.');
+  }
+  if (existsSync(envFile) && readEnvText(readFileSync(envFile)) === null) {
+    lines.push('', 'POWER UP can not save keys, as .env is not UTF-8 text. Save it as UTF-8 in an editor.');
   }
   return lines.join('\n');
 }

@@ -3,6 +3,7 @@ import { dirname, resolve } from 'node:path';
 import { parseEnv } from 'node:util';
 import { PROVIDER_KEY_NAMES, type ProviderKeyName } from '../contract/keySetupCore.ts';
 import { PAGE_ADDRESSES, type PageAddressName } from '../contract/pageAddresses.ts';
+import { readEnvText } from './files/readEnvText.ts';
 import { OUTSIDE_ADDRESSES, type OutsideServiceName } from './outsideAddresses.ts';
 
 /** What the owner of this server decides, read once from the environment and the `.env` file. */
@@ -43,11 +44,14 @@ export function readSettings(env: Readonly<Record<string, string | undefined>>, 
     embedOrigins: list(option('ZLM_EMBED_ORIGINS')),
     ...readKeys(env, saved),
     addresses: Object.fromEntries(
-      Object.entries(OUTSIDE_ADDRESSES).map(([name, { setting, url }]) => [name, address(option(setting) ?? url)]),
+      Object.entries(OUTSIDE_ADDRESSES).map(([name, { setting, url }]) => [
+        name,
+        address(setting, option(setting) ?? url),
+      ]),
     ) as Record<OutsideServiceName, string>,
     pageAddresses: Object.fromEntries(
       Object.entries(PAGE_ADDRESSES)
-        .map(([name, { setting }]) => [name, address(option(setting) ?? '')])
+        .map(([name, { setting }]) => [name, address(setting, option(setting) ?? '')])
         .filter(([, url]) => url),
     ),
     envFile,
@@ -78,7 +82,8 @@ function readKeys(
 
 function readEnvFile(path: string): Readonly<Record<string, string | undefined>> {
   try {
-    return parseEnv(readFileSync(path, 'utf8'));
+    const bytes = readFileSync(path);
+    return parseEnv(readEnvText(bytes) ?? bytes.toString('latin1'));
   } catch (cause) {
     if ((cause as NodeJS.ErrnoException).code === 'ENOENT') return {};
     throw new Error(`${path} can't be read.`, { cause });
@@ -97,8 +102,10 @@ function portNumber(text: string): number {
   throw new Error(`PORT must be a number from 0 to 65535, not "${text}".`);
 }
 
-function address(text: string): string {
-  if (text && !(/^(http|ws)s?:\/\//.test(text) && URL.canParse(text))) throw new Error(`"${text}" is no http address.`);
+function address(setting: string, text: string): string {
+  if (text && !(/^(http|ws)s?:\/\//.test(text) && URL.canParse(text))) {
+    throw new Error(`${setting} must be an http address, not "${text}".`);
+  }
   return text.replace(/\/+$/, '');
 }
 

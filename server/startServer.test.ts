@@ -57,7 +57,11 @@ beforeAll(async () => {
   ];
   folder = await mkdtemp(join(tmpdir(), 'zelmora-'));
   const log = createLog((line) => lines.push(line));
-  server = await startServer(readSettings({}, join(folder, '.env')), { port: 0, feeds: [gauge], log });
+  server = await startServer(readSettings({ ZLM_ALLOWED_HOSTS: 'globe.example' }, join(folder, '.env')), {
+    port: 0,
+    feeds: [gauge],
+    log,
+  });
 });
 
 afterAll(async () => {
@@ -110,6 +114,15 @@ test.each([
   ['Host: [::1]:5180', 200],
 ])('answers only under its own names: %s → %i', async (header, status) => {
   expect(await rawStatus(`GET /api/setup/status HTTP/1.1\r\n${header}`)).toBe(status);
+});
+
+test.each([
+  'Host: globe.example',
+  'Host: localhost\r\nX-Forwarded-For: 203.0.113.9',
+  'Host: localhost\r\nVia: 1.1 proxy',
+])('keeps the keys from strangers behind a proxy on this machine: %j', async (headers) => {
+  expect(await rawStatus(`GET /api/nothing HTTP/1.1\r\n${headers}`)).toBe(404);
+  expect(await rawStatus(`GET /api/setup/status HTTP/1.1\r\n${headers}`)).toBe(403);
 });
 
 test('closes the stream of a caller who left before it began', async () => {

@@ -1,11 +1,14 @@
+import { realpath } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
-import type { AddressInfo, Socket } from 'node:net';
-import { join } from 'node:path';
+import type { AddressInfo } from 'node:net';
+import { dirname, join } from 'node:path';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { createFeedServices } from './feedServices.ts';
 import type { Feed } from './feeds/feed.ts';
 import { FEEDS } from './feeds/index.ts';
+import { removeOldDrafts } from './files/writeFileAtomically.ts';
 import { createApplication, type Pages } from './http/application.ts';
+import { isFromThisMachine } from './http/callers.ts';
 import { answerError, HttpError } from './http/httpError.ts';
 import { createStaticPages } from './http/staticFiles.ts';
 import { createLog, type Log } from './log.ts';
@@ -68,7 +71,8 @@ export async function startServer(
     async (request, bindings) => {
       const { incoming, outgoing } = bindings as HttpBindings;
       connections.set(request, { incoming, outgoing });
-      const response = await application.handle(request, { fromThisMachine: isLocal(incoming.socket) });
+      const fromThisMachine = isFromThisMachine(request, incoming.socket, settings.host);
+      const response = await application.handle(request, { fromThisMachine });
       // The client has disconnected: close the file or the camera's stream here, as nothing will read it.
       if (outgoing.destroyed) await response.body?.cancel().catch(() => {});
       return response;
@@ -98,6 +102,8 @@ export async function startServer(
     await close();
     throw error;
   }
+  void removeOldDrafts(dirname(await realpath(settings.envFile).catch(() => settings.envFile)));
+  void removeOldDrafts(settings.cacheFolder, { recursive: true });
   void fetchMissingPacks(packs, { ...services, settings, signal: ending.signal });
   const { port: openPort } = server.address() as AddressInfo;
   return {
@@ -132,10 +138,6 @@ function listen(server: Server, host: string, port: number): Promise<void> {
 function isExactPath(target = ''): boolean {
   const path = target.split('?', 1)[0]!;
   return path.startsWith('/') && new URL(`http://localhost${path}`).pathname === path;
-}
-
-function isLocal({ remoteAddress = '', localAddress }: Socket): boolean {
-  return remoteAddress === localAddress || /^(::ffff:)?127\.|^::1$/.test(remoteAddress);
 }
 
 function displayHost(host: string): string {

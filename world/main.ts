@@ -31,7 +31,7 @@ Let it recover:            curl ${world.url}/world/faults -d '{"service":"esri-i
 See who was asked:         curl ${world.url}/world/requests`);
 
 let isEnding = false;
-for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, async () => {
     if (isEnding) return;
     isEnding = true;

@@ -39,11 +39,12 @@ test('lists military aircraft with the true age of the picture', async () => {
   expect([old.headers.get('x-feed-age-ms'), old.headers.get('x-feed-cache')]).toEqual(['63000', 'STALE']);
 });
 
-test('joins the long and the short trace, packed or not', async () => {
+test('joins the long and the short trace of the last flight, packed or not', async () => {
   const long = {
     timestamp: 1000,
     trace: [
-      [10, 50, 8, 'ground', 1],
+      [5, 49, 8, 300],
+      [10, 50, 8, 'ground', 1, null, 2],
       [20, 50.1, 8, 300],
     ],
   };

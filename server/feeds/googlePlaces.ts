@@ -1,11 +1,11 @@
 import * as v from 'valibot';
 import { haversineKm } from '../../contract/geo.ts';
 import type { PlacesAnswer } from '../../contract/places.ts';
-import { HttpError } from '../http/httpError.ts';
 import { type Point, readNumber, readPoint, readSearchText } from '../http/query.ts';
 import { busyPause } from '../upstream/refusals.ts';
-import { DAY_MS, MINUTE_MS } from '../upstream/upstream.ts';
-import type { Feed, FeedServices } from './feed.ts';
+import { MINUTE_MS } from '../upstream/upstream.ts';
+import { createDailyAllowance } from './dailyAllowance.ts';
+import type { Feed } from './feed.ts';
 
 const FIELDS = ['id', 'displayName', 'formattedAddress', 'location', 'viewport', 'primaryType', 'types'];
 /** The page gives up after five seconds. */
@@ -16,7 +16,12 @@ const DEFAULT_CALLS_PER_DAY = 500;
 export const googlePlaces: Feed = (services) => {
   const { settings, upstream } = services;
   const key = settings.keys.GOOGLE_MAPS_SERVER_API_KEY ?? settings.keys.GOOGLE_MAPS_API_KEY;
-  const spendCall = dailyAllowance(services);
+  const setting = Number.parseInt(settings.option('ZLM_GOOGLE_PLACES_PER_DAY') ?? '', 10);
+  const spendCall = createDailyAllowance(services, {
+    record: 'google-places-calls',
+    limit: setting >= 0 ? setting : DEFAULT_CALLS_PER_DAY,
+    refusal: "Today's place searches are used up.",
+  });
 
   async function search(method: string, question: object, from: Point, limit: number): Promise<Response> {
     const base = settings.addresses.googlePlaces;
@@ -27,27 +32,22 @@ export const googlePlaces: Feed = (services) => {
       freshMs: 10 * MINUTE_MS,
       timeLimitMs: TIME_LIMIT_MS,
       async make(signal) {
-        if (!(await spendCall())) return null;
-        const answer = await upstream.fetch({
-          url: `${base}/places:${method}`,
-          headers: {
-            'content-type': 'application/json',
-            'x-goog-api-key': key,
-            'x-goog-fieldmask': FIELDS.map((field) => `places.${field}`).join(),
-          },
-          body,
-          pauseAfter: busyPause,
-          signal,
-        });
+        const answer = await spendCall(() =>
+          upstream.fetch({
+            url: `${base}/places:${method}`,
+            headers: {
+              'content-type': 'application/json',
+              'x-goog-api-key': key,
+              'x-goog-fieldmask': FIELDS.map((field) => `places.${field}`).join(),
+            },
+            body,
+            pauseAfter: busyPause,
+            signal,
+          }),
+        );
         return v.parse(Found, answer.json()).places.flatMap(readPlace);
       },
     });
-    if (!value) {
-      const retryAfterS = Math.ceil((DAY_MS - (services.now() % DAY_MS)) / 1000);
-      throw new HttpError(429, "Today's place searches are used up.", {
-        headers: { 'retry-after': String(retryAfterS) },
-      });
-    }
     const places = value.slice(0, limit).map((place) => ({
       ...place,
       distanceM: Math.round(1000 * haversineKm(from.lat, from.lon, place.latitude, place.longitude)),
@@ -88,25 +88,6 @@ export const googlePlaces: Feed = (services) => {
 function circle({ lat, lon }: Point, radius: number) {
   const round = (degrees: number) => Number(degrees.toFixed(radius < 250 ? 5 : 3));
   return { circle: { center: { latitude: round(lat), longitude: round(lon) }, radius } };
-}
-
-const Spent = v.fallback(v.object({ day: v.number(), calls: v.number() }), () => ({ day: 0, calls: 0 }));
-
-/** Returns a function that counts one call, or answers false when the day's calls are used up. */
-function dailyAllowance({ settings, records, now }: FeedServices): () => Promise<boolean> {
-  const setting = Number.parseInt(settings.option('ZLM_GOOGLE_PLACES_PER_DAY') ?? '', 10);
-  const maxCalls = setting >= 0 ? setting : DEFAULT_CALLS_PER_DAY;
-  let loading: Promise<v.InferOutput<typeof Spent>> | undefined;
-  return async () => {
-    loading ??= records.read('google-places-calls').then((record) => v.parse(Spent, record));
-    const spent = await loading;
-    const day = Math.floor(now() / DAY_MS);
-    if (spent.day !== day) Object.assign(spent, { day, calls: 0 });
-    if (spent.calls >= maxCalls) return false;
-    spent.calls++;
-    await records.write('google-places-calls', spent);
-    return true;
-  };
 }
 
 // Without hits the answer is `{}`.

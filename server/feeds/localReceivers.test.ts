@@ -33,7 +33,7 @@ test('reads new and old files, keeps the mark of unofficial addresses, and drops
             seen_pos: 3,
             seen: 1,
           },
-          { hex: 'ac00b6', alt_baro: 'ground', true_heading: 90, lat: 91, lon: 2, seen: 0 },
+          { hex: 'ac00b6', alt_baro: 'ground', calc_track: 90, true_heading: 80, lat: 91, lon: 2, seen: 0 },
           { hex: 'ac00b7', seen: 248 },
           { hex: '<b>', seen: 0 },
           null,

@@ -30,7 +30,8 @@ export const military: Feed = (services) => [
       const hex = readAddress(new URL(request.url).searchParams.get('hex'));
       const track = await traceOf(services, hex);
       if (!track) throw new HttpError(404, 'Nobody has heard this aircraft today.');
-      return Response.json({ timestamp: track.timestamp, trace: track.trace });
+      const { timestamp, trace, lastLegAfter } = track;
+      return Response.json({ timestamp, trace: trace.filter(([after]) => after >= lastLegAfter) });
     },
   },
 ];

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import * as v from 'valibot';
 import type { Flights, FlightTrack, StateVector } from '../../contract/flights.ts';
+import { wrapDeg360 } from '../../contract/geo.ts';
 import {
   DAY_MS,
   type Kept,
@@ -188,7 +189,7 @@ function readState(state: unknown): StateVector | null {
     numberOrNull(state[7]),
     state[8] === true,
     numberOrNull(state[9]),
-    numberOrNull(state[10]),
+    typeof state[10] === 'number' ? wrapDeg360(state[10]) : null,
     numberOrNull(state[11]),
     null,
     numberOrNull(state[13]),

@@ -85,6 +85,18 @@ test('saves keys for this user only, leaves other lines alone, and rebuilds the 
   expect(await envText()).not.toContain('FIRMS');
 });
 
+test('reads and saves text as Windows writes it, and spoils no other', async () => {
+  const { save, envFile, envText } = await setUp();
+  for (const encoding of ['utf8', 'utf16le'] as const) {
+    await writeFile(envFile, Buffer.from('\ufeffFIRMS_MAP_KEY=old\r\nNOTE=für mich\r\n', encoding));
+    expect((await save({ FIRMS_MAP_KEY: 'new' })).status).toBe(200);
+    expect(await envText()).toMatch(/^FIRMS_MAP_KEY=new\nNOTE=für mich\r?\n$/);
+  }
+  await writeFile(envFile, 'NOTE=für mich', 'latin1');
+  expect((await save({ FIRMS_MAP_KEY: 'new' })).status).toBe(409);
+  expect(await readFile(envFile, 'latin1')).toBe('NOTE=für mich');
+});
+
 test('two savings at once both hold', async () => {
   const { save, envText } = await setUp();
   await Promise.all([save({ OPENAI_API_KEY: 'sk-1' }), save({ TOMTOM_API_KEY: 'tt-1' })]);

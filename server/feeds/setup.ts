@@ -6,6 +6,7 @@ import {
   type ProviderKeyStatus,
 } from '../../contract/keySetupCore.ts';
 import { editEnvText } from '../files/editEnvText.ts';
+import { readEnvText } from '../files/readEnvText.ts';
 import { writeFileAtomically } from '../files/writeFileAtomically.ts';
 import { readJsonBody } from '../http/body.ts';
 import { HttpError } from '../http/httpError.ts';
@@ -33,6 +34,7 @@ export function createSetupRoutes({ settings, onSaved }: SetupRoutesOptions): re
         }
         const changes = checkChanges(await readJsonBody(request, MAX_BODY_BYTES), settings.externalKeys);
         await inTurn(() => saveChanges(settings.envFile, changes)).catch((cause) => {
+          if (cause instanceof HttpError) throw cause;
           throw new HttpError(500, 'The .env file could not be changed; nothing was saved.', { cause });
         });
         onSaved();
@@ -85,10 +87,12 @@ const isKeyName = (name: string): name is ProviderKeyName => (PROVIDER_KEY_NAMES
 async function saveChanges(envFile: string, changes: KeyChanges): Promise<void> {
   // Some keep their settings elsewhere and link to them.
   const path = await realpath(envFile).catch(() => envFile);
-  const text = await readFile(path, 'utf8').catch((cause) => {
-    if (cause.code === 'ENOENT') return '';
+  const bytes = await readFile(path).catch((cause) => {
+    if (cause.code === 'ENOENT') return Buffer.alloc(0);
     throw cause;
   });
+  const text = readEnvText(bytes);
+  if (text === null) throw new HttpError(409, 'The .env file is not UTF-8 text. Save it as UTF-8, then try again.');
   await writeFileAtomically(path, editEnvText(text, changes), { flush: true });
 }
 

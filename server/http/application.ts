@@ -44,6 +44,7 @@ interface Generation {
 }
 
 const DEFAULT_TIME_LIMIT_MS = 10_000;
+const SLOW_MS = 3_000;
 
 export function createApplication({ settings, feeds, services, pages, log }: ApplicationOptions): Application {
   let current = build(settings);
@@ -93,10 +94,11 @@ export function createApplication({ settings, feeds, services, pages, log }: App
     if (isApi) response.headers.set('x-zlm-instance', instance);
     const cacheState = worstState(notes);
     if (cacheState && !response.headers.has('x-zlm-cache')) response.headers.set('x-zlm-cache', cacheState);
-    if (isApi || response.status >= 400) {
-      const durationMs = Math.round(performance.now() - startedAt);
-      const line = `${request.method} ${url.pathname.slice(0, 200)} ${response.status} ${durationMs} ms`;
-      log.problem(line, problem ?? notes.find((note) => note.failure)?.failure);
+    const durationMs = Math.round(performance.now() - startedAt);
+    const failure = problem ?? notes.find((note) => note.failure)?.failure;
+    // Not every call: writing to a terminal that stands still (Ctrl+S) stops the whole server once its buffer is full.
+    if (failure || response.status >= 400 || (isApi && durationMs >= SLOW_MS)) {
+      log.problem(`${request.method} ${url.pathname.slice(0, 200)} ${response.status} ${durationMs} ms`, failure);
     }
     return response;
   }

@@ -1,3 +1,4 @@
+import type { Socket } from 'node:net';
 import { HttpError } from './httpError.ts';
 
 const LOCAL_NAMES = new Set(['localhost', '127.0.0.1', '[::1]']);
@@ -6,6 +7,22 @@ const LOCAL_NAMES = new Set(['localhost', '127.0.0.1', '[::1]']);
 export function checkHost({ hostname }: URL, allowedHosts: readonly string[]): void {
   if (LOCAL_NAMES.has(hostname) || allowedHosts.includes(hostname)) return;
   throw new HttpError(403, 'This server does not answer under that name.');
+}
+
+/**
+ * Whether a browser on this machine asks. A proxy or tunnel here connects from this machine too, but for strangers: it
+ * gives itself away by a public name or by these headers.
+ */
+export function isFromThisMachine(
+  { url, headers }: Request,
+  { remoteAddress = '', localAddress = '' }: Pick<Socket, 'remoteAddress' | 'localAddress'>,
+  ownHost: string,
+): boolean {
+  const isLocal = remoteAddress === localAddress || /^(::ffff:)?127\.|^::1$/.test(remoteAddress);
+  const { hostname } = new URL(url);
+  const ownNames = [ownHost.toLowerCase(), localAddress.replace(/^::ffff:/, '')];
+  const isOwnName = LOCAL_NAMES.has(hostname) || ownNames.includes(hostname.replace(/^\[|\]$/g, ''));
+  return isLocal && isOwnName && !['x-forwarded-for', 'forwarded', 'via'].some((name) => headers.has(name));
 }
 
 /**

@@ -7,7 +7,7 @@ import { createLog } from '../log.ts';
 import { readSettings } from '../settings.ts';
 import { neighbourhoodPackText, plainRingPackText } from './boundaryPacksWork.ts';
 import { fetchMissingPacks } from './fetchPacks.ts';
-import { withPacks } from './packFiles.ts';
+import { fetchedPacksFolder, withPacks } from './packFiles.ts';
 
 function setUp(env: Record<string, string> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'zelmora-packs-'));
@@ -20,8 +20,8 @@ function setUp(env: Record<string, string> = {}) {
 test('serves the sample until a pack is fetched, tries a failed one again, and fetches none twice', async () => {
   const { folder, settings, services } = setUp();
   writeFileSync(join(folder, 'dams.json'), 'sample');
-  const dams = { file: 'dams.json', title: 'dams', address: '/assets/dams.json', make: vi.fn(async () => 'whole') };
-  const seas = { file: 'seas.json', title: 'seas', make: vi.fn(async () => 'seas') };
+  const dams = { file: 'dams.json', title: 'dams', address: '/assets/dams.json', make: vi.fn(async () => '["whole"]') };
+  const seas = { file: 'seas.json', title: 'seas', make: vi.fn(async () => '["seas"]') };
   dams.make.mockRejectedValueOnce(new Error('down'));
   const pages = withPacks(async () => new Response('page'), settings, [dams, seas]);
   const get = (path: string) => pages(new Request(`http://localhost${path}`), { settings, instance: '' });
@@ -31,8 +31,15 @@ test('serves the sample until a pack is fetched, tries a failed one again, and f
   await fetchMissingPacks([dams, seas], services, { retryMs: 1 });
 
   const response = await get('/assets/dams.json');
-  expect([await response.text(), response.headers.get('cache-control')]).toEqual(['whole', 'no-cache']);
+  expect([await response.text(), response.headers.get('cache-control')]).toEqual(['["whole"]', 'no-cache']);
   expect([dams.make.mock.calls.length, seas.make.mock.calls.length]).toEqual([2, 1]);
+
+  for (const damaged of ['', '["who']) {
+    writeFileSync(join(fetchedPacksFolder(settings), 'dams.json'), damaged);
+    expect(await (await get('/packs/dams.json')).text()).toBe('sample');
+    await fetchMissingPacks([dams, seas], services);
+    expect(await (await get('/packs/dams.json')).text()).toBe('["whole"]');
+  }
 });
 
 test('fetches nothing when switched off', async () => {

@@ -1,10 +1,9 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { FeedServices } from '../feeds/feed.ts';
 import { writeFileAtomically } from '../files/writeFileAtomically.ts';
 import { HOUR_MS, MINUTE_MS } from '../upstream/upstream.ts';
-import { fetchedPacksFolder } from './packFiles.ts';
+import { fetchedPacksFolder, hasFetchedPack } from './packFiles.ts';
 
 /** A data file that the server makes from a public source. */
 export interface OutsidePack {
@@ -28,7 +27,7 @@ export async function fetchMissingPacks(
 ): Promise<void> {
   const { settings, log, signal } = services;
   if (/^(off|no|false|0)$/i.test(settings.option('ZLM_FETCH_PACKS') ?? '')) return;
-  const missing = () => packs.filter(({ file, onRequest }) => !onRequest && !existsSync(join(fetchedPacksFolder(settings), file)));
+  const missing = () => packs.filter(({ file, onRequest }) => !onRequest && !hasFetchedPack(settings, file));
   while (!signal.aborted) {
     for (const pack of missing()) {
       await fetchPack(pack, services).catch((error) => {
@@ -45,7 +44,7 @@ export async function fetchMissingPacks(
 export async function fetchPack(pack: OutsidePack, services: FeedServices): Promise<void> {
   const content = await pack.make(services);
   services.signal.throwIfAborted();
-  await writeFileAtomically(join(fetchedPacksFolder(services.settings), pack.file), content);
+  await writeFileAtomically(join(fetchedPacksFolder(services.settings), pack.file), content, { flush: true });
 }
 
 /** One large file of an outside service, whose address is `base`. */

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Pages } from '../http/application.ts';
@@ -9,6 +9,22 @@ const COMMITTED_FOLDER = join(import.meta.dirname, '..', '..', 'packs');
 
 export function fetchedPacksFolder({ cacheFolder }: Settings): string {
   return join(cacheFolder, 'packs');
+}
+
+/** An empty or cut file counts as missing. Its last bytes show that; parsing it would take seconds. */
+export function hasFetchedPack(settings: Settings, file: string): boolean {
+  const end = Buffer.alloc(2);
+  try {
+    const descriptor = openSync(join(fetchedPacksFolder(settings), file), 'r');
+    try {
+      readSync(descriptor, end, 0, 2, Math.max(0, fstatSync(descriptor).size - 2));
+    } finally {
+      closeSync(descriptor);
+    }
+  } catch {
+    return false;
+  }
+  return /[}\]]\n?$/.test(end.toString('latin1'));
 }
 
 /** Undefined when the pack is missing or damaged. */
@@ -36,6 +52,6 @@ export function withPacks(pages: Pages, settings: Settings, packs: readonly { fi
 
 /** A fetched pack goes before the one of the repository. */
 function folderOf(settings: Settings, file: string): string {
-  const fetched = fetchedPacksFolder(settings);
-  return existsSync(join(fetched, file)) ? fetched : settings.option('ZLM_PACKS_FOLDER') || COMMITTED_FOLDER;
+  if (hasFetchedPack(settings, file)) return fetchedPacksFolder(settings);
+  return settings.option('ZLM_PACKS_FOLDER') || COMMITTED_FOLDER;
 }

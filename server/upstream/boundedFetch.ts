@@ -78,6 +78,12 @@ export function createBoundedFetch({ userAgent, gateFor, fetchImpl, now, signal 
     const listedHosts = [...gate.redirectHosts, ...(request.redirectHosts ?? [])];
     let url = new URL(request.url);
     let headers: Record<string, string> = { 'user-agent': userAgent, ...request.headers };
+    // `fetch` refuses an address that holds a password.
+    if (url.username || url.password) {
+      const account = decodeURIComponent(`${url.username}:${url.password}`);
+      headers.authorization = `Basic ${Buffer.from(account).toString('base64')}`;
+      [url.username, url.password] = ['', ''];
+    }
     for (let hop = 0; hop <= MAX_REDIRECTS; hop++) {
       const response = await fetchImpl(url, {
         method: request.method ?? (request.body === undefined ? 'GET' : 'POST'),

@@ -70,6 +70,16 @@ test.each([
   expect((await get()).value).toBe('low');
 });
 
+test('sends a password in an address as a header', async () => {
+  const { fetchImpl, get } = setUp([ok('low')]);
+  expect(await get({ url: 'https://me:a%40b@tides.example/api' })).toMatchObject({ value: 'low' });
+  const [url, init] = fetchImpl.mock.lastCall!;
+  expect([String(url), init!.headers]).toMatchObject([
+    'https://tides.example/api',
+    { authorization: `Basic ${btoa('me:a@b')}` },
+  ]);
+});
+
 test('a pause outlives a restart', async () => {
   const path = join(await temporaryFolder(), 'pauses.json');
   const start = (answer: () => Response) => setUp([answer], { pauseBook: createPauseBook(path) });

@@ -5,7 +5,7 @@ import { startWorld } from '../../../world/worldServer.ts';
 import { serveFeed } from '../../testing/serveFeed.ts';
 import { cameras } from './cameras.ts';
 import { OPERATORS } from './operators.ts';
-import { headingIn } from './readers.ts';
+import { headingIn, readCalgary, readVegvesen } from './readers.ts';
 
 /** `replace` may answer in place of the operator. */
 async function setUp(env: Record<string, string> = {}, replace?: (url: string) => Response | undefined) {
@@ -60,6 +60,13 @@ test('drops cameras without a place, and those whose picture lies elsewhere', as
   expect((await catalog()).sources.filter(({ pack }) => pack === 'austin').map(({ id }) => id)).toEqual(['austin-1']);
 });
 
+test('leaves out Norwegian cameras that somebody has blanked', () => {
+  const features = ['Available', 'UnavailableDueToCameraFault', 'BlankedByPolice'].map((how) => ({
+    properties: { cameraId: how, 'status.stillImageAvailability': `videoOrImages${how}` },
+  }));
+  expect(readVegvesen({ features }).map(({ key }) => key)).toEqual(['Available']);
+});
+
 test('serves neither HTML nor an endless answer as a picture or playlist, and says so in the health list', async () => {
   const html = () => new Response('<html>', { headers: { 'content-type': 'image/jpeg' } });
   const { call, catalog, world } = await setUp({}, (url) => (/\/1\.jpg|\.ts$/.test(url) ? html() : undefined));
@@ -112,6 +119,12 @@ test("a seed's picture is Street View of its own place, with a key only", async 
   const { call, asked } = await setUp({ GOOGLE_MAPS_API_KEY: 'simulated' });
   expect((await call(path)).status).toBe(200);
   expect(new URL(asked[0]!).searchParams.get('location')).toMatch(/^30\.273\d+,-97\.739/);
+});
+
+test('names a picture after its file, and an endless address holds nothing up', () => {
+  const keyOf = (url: string) => readCalgary([{ camera_url: { url } }])[0]!.key;
+  expect(keyOf('https://pictures.example/a/loc1.x.jpg?t=/2.jpg')).toBe('loc1.x');
+  expect(keyOf('a.'.repeat(200_000))).toBeUndefined();
 });
 
 test('reads a heading only where the text gives the view', () => {

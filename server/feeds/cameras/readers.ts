@@ -147,7 +147,7 @@ export function readCalgary(json: unknown): ListedCamera[] {
 export function readVegvesen(json: unknown): ListedCamera[] {
   return list(at(json, 'features')).flatMap((feature) => {
     const property = (name: string) => at(feature, 'properties', name);
-    if (/unavailable/i.test(text(property('status.stillImageAvailability')))) return [];
+    if (/unavailable|blanked/i.test(text(property('status.stillImageAvailability')))) return [];
     return {
       key: property('cameraId'),
       name: joined(property('roadNumber'), property('description'), property('orientationDescription')),
@@ -219,7 +219,7 @@ function list(value: unknown): unknown[] {
 const inner = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const point = (geometry: unknown) => ({ lon: at(geometry, 'coordinates', 0), lat: at(geometry, 'coordinates', 1) });
 const joined = (...parts: unknown[]) => parts.map(text).filter(Boolean).join(' · ');
-const fileName = (address: string) => /([^/]+)\.\w+(\?.*)?$/.exec(address)?.[1];
+const fileName = (address: string) => /^(.+)\.\w+$/.exec(address.split('?', 1)[0]!.split('/').at(-1)!)?.[1];
 
 /** Each element of this name, from its attributes to its end tag, whatever its namespace. */
 function elements(xml: string, name: string): string[] {

@@ -28,8 +28,13 @@ export const firms: Feed = (services) => [
       if (!key) throw new HttpError(503, 'no_key');
       let kept = await loadFires(services, key).catch((error: UpstreamError) => error);
       const failure = kept instanceof Error ? kept : kept.failure;
-      if (spareKey && failure?.status === KEY_REFUSED) kept = await loadFires(services, spareKey);
-      if (kept instanceof Error) throw kept;
+      if (spareKey && failure?.status === KEY_REFUSED) {
+        kept = await loadFires(services, spareKey).catch((error: UpstreamError) => error);
+      }
+      if (kept instanceof Error) {
+        const isRefusal = kept.status === KEY_REFUSED;
+        throw isRefusal ? new HttpError(502, kept.message, { details: { keyRejected: true } }) : kept;
+      }
       const { value, fetchedAt, stale } = kept;
       return packedResponse(request, value.packed, { fields: { fetchedAt, stale, sources: value.sources } });
     },

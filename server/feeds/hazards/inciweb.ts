@@ -68,9 +68,12 @@ const UNITS_MS: Readonly<Record<string, number>> = {
   year: 365 * DAY_MS,
 };
 
-/** The time of the last change comes only in words, such as "2 weeks 6 days ago". */
+/**
+ * The time of the last change comes only in words, such as "2 weeks 6 days ago". Counts are short: a pattern without
+ * that limit takes minutes on a long row of digits.
+ */
 function readAge(text: string): number | null {
-  const parts = [...text.matchAll(/(\d+)\s*(sec|min|hour|day|week|month|year)/g)];
+  const parts = [...text.matchAll(/(\d{1,4})\s{0,9}(sec|min|hour|day|week|month|year)/g)];
   return parts.length > 0 ? parts.reduce((sum, [, count, unit]) => sum + Number(count) * UNITS_MS[unit!]!, 0) : null;
 }
 

@@ -1,24 +1,27 @@
 import { createHash } from 'node:crypto';
-import * as v from 'valibot';
 import { HttpError } from '../../http/httpError.ts';
 import { busyPause } from '../../upstream/refusals.ts';
-import { DAY_MS, MINUTE_MS } from '../../upstream/upstream.ts';
+import { MINUTE_MS } from '../../upstream/upstream.ts';
 import { UpstreamError } from '../../upstream/upstreamError.ts';
-import type { Feed, FeedServices } from '../feed.ts';
+import { createDailyAllowance } from '../dailyAllowance.ts';
+import type { Feed } from '../feed.ts';
 
 /** Only the tags that are named come. */
 const TAGS =
   '[road_type,traffic_level,traffic_road_coverage,left_hand_traffic,road_closure,road_category,road_subcategory]';
 /** Below the 50,000 that are free. */
 const DEFAULT_DAILY_TILES = 40_000;
-const BUDGET_RECORD = 'tomtom-budget';
 /** A vector tile that holds anything begins with a layer: field 3, of a given length. */
 const LAYER_FIELD = 0x1a;
 
 /** How fast the traffic flows, as TomTom's vector tiles. */
 export const tomTom: Feed = (services) => {
   const { settings, upstream } = services;
-  const spendTile = createDailyBudget(services);
+  const spendTile = createDailyAllowance(services, {
+    record: 'tomtom-budget',
+    limit: Number(settings.option('ZLM_TOMTOM_DAILY_TILES')?.match(/^\d+$/)?.[0] ?? DEFAULT_DAILY_TILES),
+    refusal: "Today's budget of TomTom tiles is spent.",
+  });
   const keysOf = (request: Request) =>
     [...new Set([settings.keys.TOMTOM_API_KEY, request.headers.get('x-tomtom-key')?.trim()])].filter(
       (key): key is string => Boolean(key),
@@ -30,13 +33,14 @@ export const tomTom: Feed = (services) => {
       key: `tomtom ${tile} ${createHash('sha256').update(key).digest('hex')}`,
       freshMs: 2 * MINUTE_MS,
       async make(signal) {
-        await spendTile();
-        const { bytes } = await upstream.fetch({
-          url: `${settings.addresses.tomTom}/traffic/map/4/tile/flow/relative/${tile}?${new URLSearchParams({ key, tags: TAGS })}`,
-          maxBytes: 4 * 1024 ** 2,
-          pauseAfter: busyPause,
-          signal,
-        });
+        const { bytes } = await spendTile(() =>
+          upstream.fetch({
+            url: `${settings.addresses.tomTom}/traffic/map/4/tile/flow/relative/${tile}?${new URLSearchParams({ key, tags: TAGS })}`,
+            maxBytes: 4 * 1024 ** 2,
+            pauseAfter: busyPause,
+            signal,
+          }),
+        );
         if (bytes.length === 0 || bytes[0] === LAYER_FIELD) return bytes;
         throw new UpstreamError('unreadable', 'TomTom sent something unexpected.');
       },
@@ -74,24 +78,4 @@ function readTile(path: string): string {
   const [z = 0, x = 0, y = 0] = /^(\d+)\/(\d+)\/(\d+)\.pbf$/.exec(path)?.slice(1).map(Number) ?? [];
   if (z >= 9 && z <= 12 && x < 2 ** z && y < 2 ** z) return `${z}/${x}/${y}.pbf`;
   throw new HttpError(400, 'Flow tiles exist for the zoom levels 9 to 12.');
-}
-
-const Spent = v.fallback(v.object({ day: v.number(), tiles: v.number() }), () => ({ day: 0, tiles: 0 }));
-
-/** Counts the tiles of each day in Greenwich, across restarts, and refuses those beyond the limit. */
-function createDailyBudget({ settings, records, now }: FeedServices): () => Promise<void> {
-  const maxTiles = Number(settings.option('ZLM_TOMTOM_DAILY_TILES')?.match(/^\d+$/)?.[0] ?? DEFAULT_DAILY_TILES);
-  let restored: Promise<v.InferOutput<typeof Spent>> | undefined;
-  return async () => {
-    restored ??= records.read(BUDGET_RECORD).then((record) => v.parse(Spent, record));
-    const spent = await restored;
-    const day = Math.floor(now() / DAY_MS);
-    if (spent.day !== day) Object.assign(spent, { day, tiles: 0 });
-    if (spent.tiles >= maxTiles) {
-      const retryAfterMs = (day + 1) * DAY_MS - now();
-      throw new UpstreamError('refused', "Today's budget of TomTom tiles is spent.", { status: 429, retryAfterMs });
-    }
-    spent.tiles++;
-    await records.write(BUDGET_RECORD, spent);
-  };
 }

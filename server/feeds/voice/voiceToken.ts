@@ -20,6 +20,8 @@ const SECRET_LIFETIME_S = 600;
 /** Each secret can open paid sessions, so a page gone wild must not get them without end. */
 const MAX_SECRETS_PER_MINUTE = 12;
 
+const NO_CREDIT = 'OpenAI refuses for now: the account has no credit left, or made too many calls.';
+
 const Secret = v.object({ value: v.pipe(v.string(), v.nonEmpty()), expires_at: v.number() });
 
 /** A short-lived secret with which the page calls OpenAI by itself. The key never leaves the server. */
@@ -48,16 +50,21 @@ export const voiceToken: Feed = ({ settings, upstream, now }) => {
         if (!key) throw new HttpError(503, 'The voice needs OPENAI_API_KEY on the server.');
         countSecret();
         const tier = normalizeVoiceTier(query.get('tier'));
-        const answer = await upstream.fetch({
-          url: `${settings.addresses.openAi}/realtime/client_secrets`,
-          method: 'POST',
-          headers: { authorization: `Bearer ${key}`, 'content-type': 'application/json' },
-          body: JSON.stringify(secretRequest(VOICE_MODELS[tier])),
-          timeLimitMs: 25 * SECOND_MS,
-          accept: [401],
-          pauseAfter: busyPause,
-          signal,
-        });
+        const answer = await upstream
+          .fetch({
+            url: `${settings.addresses.openAi}/realtime/client_secrets`,
+            method: 'POST',
+            headers: { authorization: `Bearer ${key}`, 'content-type': 'application/json' },
+            body: JSON.stringify(secretRequest(VOICE_MODELS[tier])),
+            timeLimitMs: 25 * SECOND_MS,
+            accept: [401],
+            pauseAfter: busyPause,
+            signal,
+          })
+          .catch((error) => {
+            // Also while the pause after such an answer lasts.
+            throw error.status === 429 ? new HttpError(429, NO_CREDIT, { headers: { 'retry-after': '60' } }) : error;
+          });
         if (answer.status === 401) throw new HttpError(502, 'OpenAI refused OPENAI_API_KEY.');
         const headers = {
           [VOICE_HEADERS.model]: VOICE_MODELS[tier],

@@ -15,8 +15,11 @@ export function readLayerOffer(xml: string, layer: string): LayerOffer {
   const name = new RegExp(`<(?:\\w+:)?Name>\\s*(?:[\\w-]+:)?${layer}\\s*</`);
   const block = xml.split(/<\/?(?:\w+:)?Layer\b/).find((part) => name.test(part)) ?? '';
   // Version 1.1.1 leaves `Dimension` empty and has the times in `Extent`.
-  const lists = block.matchAll(/<(?:\w+:)?(?:Dimension|Extent)\b[^>]*\bname\s*=\s*["']time["'][^>]*>([^<]*)/gi);
-  const instants = [...lists].flatMap(([, list]) => list!.split(',').flatMap(readInstants));
+  // Each tag is cut out before its attributes are searched: one pattern for both takes minutes on a long damaged tag.
+  const elements = block.split('<').map((part) => part.split('>', 2));
+  const instants = elements
+    .filter(([tag]) => /^(?:\w+:)?(?:Dimension|Extent)\b/i.test(tag!) && /\bname\s*=\s*["']time["']/i.test(tag!))
+    .flatMap(([, list = '']) => list.split(',').flatMap(readInstants));
   const times = [...new Set(instants)].sort((a, b) => a - b).slice(-MAX_WEATHER_FRAMES);
   if (times.length === 0) throw new Error(`No times for ${layer}`);
   return { times: times.map((time) => new Date(time).toISOString()), bounds: readBounds(block) };

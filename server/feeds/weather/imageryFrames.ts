@@ -12,6 +12,8 @@ export interface Listing {
   readonly times: readonly string[];
 }
 
+type Area = Pick<Cut, 'box' | 'size'>;
+
 /** A page that plays an older list still gets its frames for this long. */
 const GRACE_MS = 15 * MINUTE_MS;
 /** One for each product on show and one ahead, at 32 MiB each. */
@@ -61,7 +63,7 @@ export function createImageryFrames({ settings, upstream, now }: FeedServices) {
     return found.listing;
   }
 
-  async function fetchPicture({ origin, bounds }: Listing, time: string): Promise<Uint8Array> {
+  async function fetchPicture({ origin }: Listing, time: string, { box, size }: Area): Promise<Uint8Array> {
     const query = new URLSearchParams({
       service: 'WMS',
       version: '1.1.1',
@@ -69,9 +71,9 @@ export function createImageryFrames({ settings, upstream, now }: FeedServices) {
       layers: origin.layer,
       styles: origin.style,
       srs: 'EPSG:4326',
-      bbox: [bounds.west, bounds.south, bounds.east, bounds.north].join(),
-      width: String(FRAME_SIZE.width),
-      height: String(FRAME_SIZE.height),
+      bbox: [box.west, box.south, box.east, box.north].join(),
+      width: String(size.width),
+      height: String(size.height),
       format: 'image/png',
       transparent: 'true',
       time,
@@ -98,19 +100,26 @@ export function createImageryFrames({ settings, upstream, now }: FeedServices) {
     return pixels;
   }
 
-  /** A PNG of the box, or of the whole frame. */
+  /**
+   * A PNG of the box, or of the whole frame. Radar is sharper than its frame, and its colours are fixed, so a small box
+   * is asked for by itself.
+   */
   async function cut(product: WeatherProductName, time: string, size: Cut['size'], part?: WeatherBounds) {
     const listing = await listingOf(product, time);
     const key = JSON.stringify([listing.origin.layer, listing.bounds, time]);
     const wanted = { box: part ?? listing.bounds, size, isSmooth: IMAGERY_PRODUCTS[product].isSmooth };
+    const frame = { box: listing.bounds, size: FRAME_SIZE };
+    if (product === 'radar' && pixelDeg(wanted) < pixelDeg(frame)) return fetchPicture(listing, time, wanted);
     const { value } = await upstream.share({
       key: `weather picture ${key} ${JSON.stringify(wanted)}`,
       timeLimitMs: 24 * SECOND_MS,
       freshMs: HOUR_MS,
-      make: async () => cutFrame(await pixelsOf(key, await fetchPicture(listing, time)), listing.bounds, wanted),
+      make: async () => cutFrame(await pixelsOf(key, await fetchPicture(listing, time, frame)), listing.bounds, wanted),
     });
     return value;
   }
 
   return { list, cut };
 }
+
+const pixelDeg = ({ box, size }: Area) => (box.east - box.west) / size.width;

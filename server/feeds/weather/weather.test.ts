@@ -34,10 +34,13 @@ test(
 
     world.clock.jump(10 * 60_000);
     expect((await json<WeatherManifest>('/api/weather/manifest?product=radar')).times).not.toContain(times[0]);
-    expect(await sizeOf(`/api/weather/image?${frame}&bbox=-100,30,-94,33&size=1024x512`)).toBe('1024x512');
+    expect(await sizeOf(`/api/weather/image?${frame}&bbox=-120,25,-80,45&size=1024x512`)).toBe('1024x512');
     expect(await sizeOf(`/api/weather/tile?${frame}&z=0&x=0&y=0`)).toBe('256x256');
     expect(await sizeOf(`/api/weather/tile?${frame}&z=0&x=1&y=0`)).toBe('256x256');
     expect(world.getRequests().nowCoast).toBe(3);
+    // The frame has no more than 351 pixels across this box.
+    expect(await sizeOf(`/api/weather/image?${frame}&bbox=-100,30,-94,33&size=1024x512`)).toBe('1024x512');
+    expect(world.getRequests().nowCoast).toBe(4);
 
     for (const bad of [`image?${frame}&size=512x256`, `image?${frame}&bbox=9,0,1,5`, `tile?${frame}&z=1&x=4&y=0`]) {
       expect((await call(`/api/weather/${bad}`)).status, bad).toBe(400);
@@ -79,6 +82,11 @@ test('reads times from intervals, other versions and prefixed names', () => {
     '10:00.000Z',
   ]);
   expect(() => readLayerOffer(xml, 'snow')).toThrow();
+});
+
+test('a damaged tag holds nothing up', () => {
+  const xml = `<Layer><Name>l</Name><Dimension ${'name="time" '.repeat(20_000)}`;
+  expect(() => readLayerOffer(xml, 'l')).toThrow('No times');
 });
 
 test.each(['gfs', 'ifs'])('serves the wind and pressure of %s at the right places', SLOW, async (model) => {

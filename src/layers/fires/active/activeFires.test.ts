@@ -47,10 +47,15 @@ test('finds the strongest fires and hottest cells in a view across the date line
   ]);
 });
 
-test('only "no_key" means a missing key, and a request that hangs fails', async () => {
+test('tells a missing key from a refused one and from other failures, and a request that hangs fails', async () => {
   const ask = (answer: Response | Promise<never>) =>
     createFirmsSource({ fetchImpl: async () => answer, timeoutMs: 50 }).getSnapshot();
   expect(await ask(Response.json({ error: 'no_key' }, { status: 503 }))).toEqual({ keyRequired: true });
+  const refusal = 'NASA FIRMS refused the key.';
+  expect(await ask(Response.json({ error: refusal, keyRejected: true }, { status: 502 }))).toEqual({
+    keyRequired: true,
+    refusal,
+  });
   await expect(ask(new Response('', { status: 503 }))).rejects.toThrow('FIRMS HTTP 503');
   await expect(ask(new Response('<html>'))).rejects.toThrow('Malformed fire snapshot');
   await expect(ask(new Promise(() => {}))).rejects.toThrow('FIRMS timed out');

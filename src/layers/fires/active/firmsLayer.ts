@@ -31,17 +31,19 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
   /** Kept while the layer is off, so that it comes back at once. */
   let held = { fires: new FireIndex(), stale: false, fetchedAt: null as number | null };
   let dataManager: DataManager | null = null;
-  let keyRequired = false;
+  /** What the row says when the key is missing or refused. */
+  let keyProblem: string | null = null;
   let loading = false;
 
   function digest(answer: FirmsAnswer) {
-    if (answer.keyRequired) return null;
+    if (answer.keyRequired) return answer.refusal ?? 'KEY REQUIRED';
     const fetchedAt = Number.isFinite(answer.fetchedAt) ? answer.fetchedAt : now();
     return { fires: new FireIndex(parseFireDetections(answer.fires)), stale: answer.stale === true, fetchedAt };
   }
 
-  function show(fresh: typeof held | null): number {
-    keyRequired = fresh === null;
+  function show(answer: typeof held | string): number {
+    const fresh = typeof answer === 'string' ? null : answer;
+    keyProblem = typeof answer === 'string' ? answer : null;
     held = fresh ?? { ...held, stale: false };
     if (fresh) scene?.show(fresh.fires);
     return held.fires.byFrp.length;
@@ -60,7 +62,7 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
     id: FIRMS_LAYER_ID,
     name: FIRMS_LAYER_NAME,
     icon: '▲',
-    source: 'NASA FIRMS · LIVE',
+    source: 'NASA FIRMS',
     requiresKeyId: 'firms',
     updateInterval: FIRMS_REFRESH_MS,
 
@@ -71,7 +73,7 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
       // The next poll may be ten minutes away.
       on = new Lifetime();
       on.listen(globalThis.window, 'zlm:keys-updated', () => {
-        if (keyRequired || poll.getStats().error) void dataManager?.refreshLayer(FIRMS_LAYER_ID).catch(() => {});
+        if (keyProblem || poll.getStats().error) void dataManager?.refreshLayer(FIRMS_LAYER_ID).catch(() => {});
       });
     },
     /** A failure, or a missing key, leaves the layer on: its row says what is wrong. */
@@ -89,7 +91,7 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
     destroy() {
       disable();
       poll.reset();
-      [held, keyRequired] = [{ fires: new FireIndex(), stale: false, fetchedAt: null }, false];
+      [held, keyProblem] = [{ fires: new FireIndex(), stale: false, fetchedAt: null }, null];
     },
 
     getStats() {
@@ -97,7 +99,7 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
       const count = fires.byFrp.length;
       const ageMs = now() - (lastUpdate ?? 0);
       const failure = poll.getStats().error && 'live feed unavailable';
-      const error = keyRequired ? 'KEY REQUIRED' : stale ? `STALE · cached ${formatAge(ageMs) || '<1h'}` : failure;
+      const error = keyProblem ?? (stale ? `STALE · cached ${formatAge(ageMs) || '<1h'}` : failure);
       const restingLabel = error ?? (lastUpdate ? `LIVE · updated ${formatAgoMinutes(ageMs)}` : '');
       const loadingLabel = loading ? (count > 0 ? 'refreshing...' : 'loading...') : restingLabel;
       return {
@@ -106,7 +108,7 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
         lastUpdate,
         loading,
         stale,
-        keyRequired,
+        keyRequired: keyProblem !== null,
         error,
         loadingLabel,
       };

@@ -2,13 +2,23 @@ import type { FirmsSnapshot } from '../../../../contract/fires.ts';
 import { fetchAndRead } from '../../../app/sources/fetchJson.ts';
 import { LiveSourceError } from '../../../app/sources/liveSource.ts';
 
-export type FirmsAnswer = (FirmsSnapshot & { readonly keyRequired?: false }) | { readonly keyRequired: true };
+export type FirmsAnswer =
+  | (FirmsSnapshot & { readonly keyRequired?: false })
+  /** `refusal` is the server's sentence about a key that NASA refused; without one, there is no key. */
+  | { readonly keyRequired: true; readonly refusal?: string };
 
 export interface FirmsSource {
   getSnapshot(options?: { signal?: AbortSignal | null }): Promise<FirmsAnswer>;
 }
 
-const NO_KEY = new Error('no_key');
+class KeyProblem extends Error {
+  readonly refusal?: string;
+
+  constructor(refusal?: string) {
+    super(refusal);
+    this.refusal = refusal;
+  }
+}
 
 /** The fires of the last day. The time limit is a little longer than the server's own. */
 export function createFirmsSource({
@@ -27,7 +37,7 @@ export function createFirmsSource({
           read,
         );
       } catch (error) {
-        if (error === NO_KEY) return { keyRequired: true };
+        if (error instanceof KeyProblem) return { keyRequired: true, refusal: error.refusal };
         throw error;
       }
     },
@@ -35,8 +45,9 @@ export function createFirmsSource({
 }
 
 async function httpError(response: Response): Promise<Error> {
-  const body = response.status === 503 ? await response.json().catch(() => null) : null;
-  return body?.error === NO_KEY.message ? NO_KEY : new Error(`FIRMS HTTP ${response.status}`);
+  const body = await response.json().catch(() => null);
+  if (body?.error === 'no_key') return new KeyProblem();
+  return body?.keyRejected ? new KeyProblem(body.error) : new Error(`FIRMS HTTP ${response.status}`);
 }
 
 async function read(response: Response): Promise<FirmsSnapshot> {
