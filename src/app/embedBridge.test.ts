@@ -1,5 +1,6 @@
 import { Event as EngineEvent } from '@cesium/engine';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { normalizeView } from '../data/links/viewLinks.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import {
   applyEmbedView,
@@ -69,6 +70,22 @@ describe('a view', () => {
       'set_context_mode off',
       'set_layer_visibility traffic false',
       'set_layer_visibility flights true',
+    ]);
+  });
+
+  test('leaves the cockpit, lets an anchor layer go first, and draws its marks where the camera then is', async () => {
+    const page = tools();
+    const annotations = [{ type: 'pin' }];
+    const layers = ['flights', 'rocket-launches'];
+    await applyEmbedView({ ...VIEW, layers, annotations }, { ...page, isInCockpit: () => true });
+    expect(page.calls).toEqual([
+      'control_cockpit exit',
+      'set_layer_visibility rocket-launches true',
+      'set_layer_visibility flights true',
+      'stop_tracking',
+      'clear_annotations',
+      'camera',
+      'annotate_map [object Object] true',
     ]);
   });
 
@@ -145,6 +162,16 @@ describe('the page around it', () => {
       [expect.objectContaining({ type: 'zlm:view-applied', id: 1, ok: true }), 'https://globe.example'],
       [expect.objectContaining({ type: 'zlm:view-applied', id: 2, ok: true }), 'https://globe.example'],
     ]);
+  });
+
+  test('hears which layers the globe does not know', async () => {
+    const page = embed({ normalizeView });
+    page.send({ type: 'zlm:view', view: { camera: { lat: 1, lon: 2 }, layers: ['flights', 'nonsense'] } });
+    await vi.runAllTimersAsync();
+    const error = 'Unknown data layers: nonsense';
+    const steps = expect.arrayContaining([{ step: 'set_layer_visibility', ok: false, error }]);
+    expect(page.heard().at(-1)![0]).toMatchObject({ ok: false, steps });
+    expect(page.calls).toContain('set_layer_visibility flights true');
   });
 
   test('moves nothing unless it may', async () => {

@@ -3,6 +3,7 @@ import { messageOf } from '../../contract/messageOf.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import { listenToScene } from '../engine/sceneEvents.ts';
 import { pause } from '../lib/abort.ts';
+import { CONTEXT_ANCHOR_LAYERS } from './contextAnchors.ts';
 import { heightAboveGround } from './ground/heightAboveGround.ts';
 import type { TerrainHeights } from './ground/terrainHeights.ts';
 import { announceNavigationAuthority } from './navigationAuthority.ts';
@@ -61,6 +62,7 @@ interface EmbedTools {
   readonly run: ToolRunner;
   /** Whether a context mode holds layers that it gives back when it ends. */
   readonly hasSavedLayers?: () => boolean;
+  readonly isInCockpit?: () => boolean;
   /** Keeps the camera out of the mountains. */
   readonly terrain?: Pick<TerrainHeights, 'resolveEllipsoidalGround'>;
   readonly signal?: AbortSignal | null;
@@ -149,6 +151,10 @@ export function startEmbedBridge({
     queue = queue.then(async () => {
       if (signal?.aborted) return;
       const steps = await applyEmbedView(view, tools);
+      const unknown = (data.view.layers ?? []).filter((id: unknown) => !view.layers.includes(id as string));
+      if (unknown.length > 0) {
+        steps.push({ step: 'set_layer_visibility', ok: false, error: `Unknown data layers: ${unknown.join(', ')}` });
+      }
       reply({ ok: steps.every(({ ok }) => ok), steps });
     });
   }
@@ -166,7 +172,8 @@ export async function applyEmbedView(
   view: EmbedView,
   options: EmbedTools & { retryMs?: number },
 ): Promise<EmbedStep[]> {
-  const { viewer, dataManager, run, hasSavedLayers, terrain, signal, retryMs = FOLLOW_RETRY_INTERVAL_MS } = options;
+  const { viewer, dataManager, run, hasSavedLayers, isInCockpit, terrain, signal } = options;
+  const { retryMs = FOLLOW_RETRY_INTERVAL_MS } = options;
   const steps: EmbedStep[] = [];
   const step = async (name: string, args: Record<string, unknown> = {}) => {
     steps.push(await runStep(run, name, args));
@@ -177,6 +184,8 @@ export async function applyEmbedView(
 
   if (view.style) await step('set_visual_style', { style: view.style });
   if (view.map) await step('set_map_stack', { stack: view.map });
+  // The cockpit holds on to its own aircraft.
+  if (isInCockpit?.()) await step('control_cockpit', { action: 'exit' });
   const layerIds = [...dataManager.layers.keys()];
   const isUnwanted = (layerId: string) => dataManager.isEnabled(layerId) && !view.layers.includes(layerId);
   // A mode ends when one of its layers goes off, and would bring the saved layers back in the middle of this view.
@@ -184,16 +193,20 @@ export async function applyEmbedView(
   for (const layerId of layerIds) {
     if (isUnwanted(layerId)) await step('set_layer_visibility', { layerId, enabled: false });
   }
-  for (const layerId of view.layers) {
+  // An anchor layer switches the others off as it comes.
+  const isAnchor = (layerId: string) => CONTEXT_ANCHOR_LAYERS.includes(layerId);
+  for (const layerId of [...view.layers].sort((a, b) => Number(isAnchor(b)) - Number(isAnchor(a)))) {
     if (!dataManager.isEnabled(layerId)) await step('set_layer_visibility', { layerId, enabled: true });
   }
   if (!view.follow) await step('stop_tracking');
   await step('clear_annotations');
-  if (view.annotations.length > 0) await step('annotate_map', { annotations: structuredClone(view.annotations) });
-  if (!view.follow) {
-    await flyCamera();
-    return steps;
+  const hasMarks = view.annotations.length > 0;
+  if (!view.follow || hasMarks) await flyCamera();
+  // Their names are looked up near the place that the camera shows.
+  if (hasMarks) {
+    await step('annotate_map', { annotations: structuredClone(view.annotations), keepCamera: true });
   }
+  if (!view.follow) return steps;
 
   const layerId = FOLLOW_KIND_LAYERS[view.follow.kind];
   const query = view.follow.id;
@@ -202,7 +215,7 @@ export async function applyEmbedView(
     return (result as { ok?: unknown } | null)?.ok === true;
   };
   let following = await tryToFollow();
-  if (!following) await flyCamera();
+  if (!following && !hasMarks) await flyCamera();
   for (let attempt = 2; !following && attempt <= FOLLOW_RETRY_ATTEMPTS; attempt += 1) {
     await pause(retryMs, signal).catch(() => {});
     if (signal?.aborted) break;

@@ -86,6 +86,7 @@ export function setUpTools(input: ToolsStageInput): PageTools {
       embedOrigins: clientEnvironment().embedOrigins,
       run: tools.voiceCommands.runner,
       hasSavedLayers: () => styleManager.getContextModeState().snapshotCaptured,
+      isInCockpit: () => styleManager.getCockpitState().active,
     }),
   );
   return tools;

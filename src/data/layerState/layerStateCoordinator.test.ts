@@ -92,6 +92,8 @@ describe('at the start', () => {
     expect(shared.stored()).toBe(text);
     // A camera move clears follows, but that alone doesn't make the shared layers the user's own.
     shared.manager.setLayerParams('flights', { models3d: true }, { origin: 'tool' });
+    // Nor does the end of a context mode, which tells of layers that are off.
+    shared.manager.adoptLayerVisibility('radio', false, { origin: 'user' });
     expect(shared.stored()).toBe(text);
     await shared.manager.setEnabled('radio', true, { origin: 'user' });
     expect(shared.coordinator.getDurableState().enabledLayerIds).toEqual(['flights', 'radio']);
@@ -111,7 +113,6 @@ describe('at the start', () => {
     const page = setUp([plainLayer('flights')], { stored: serializeStoredLayerState(state) });
     await page.coordinator.start({ shareLayerState: state, allowLocalState: false });
     page.coordinator.cancelPendingShareTracking(undefined, { clearSelection: true });
-    page.manager.setLayerParams('flights', { selectedFlightsTrackingId: null }, { origin: 'tool' });
     expect(page.stored()).toBe(serializeStoredLayerState(stateWith(['flights'])));
   });
 

@@ -95,7 +95,7 @@ export class LayerStateCoordinator {
     this.#tracking = createSharedTracking({
       dataManager,
       readSharedState: () => (this.#source === 'share' && !this.#destroyed ? this.#durableState : null),
-      replaceState: (state) => this.#replaceState(state),
+      replaceState: (state) => (this.#hasOwnChanges ? this.#commit(state) : this.#replaceState(state)),
       readCreatedAtMs: () => this.#shareCreatedAtMs,
       onStatus: (status) => attempt(() => options.onTrackingRestoreStatus?.(status)),
       now: options.now ?? Date.now,
@@ -262,7 +262,10 @@ export class LayerStateCoordinator {
     } else if (event.type === 'visibility') {
       this.#giveWay(layerId, 'superseded-by-explicit-visibility');
       if (!REGISTRY_BY_ID.has(layerId)) return;
-      const others = this.#durableState.enabledLayerIds.filter((id) => id !== layerId);
+      const { enabledLayerIds } = this.#durableState;
+      // Leaving a context mode tells of layers that are off. That alone must not make a shared view the user's own.
+      if (!event.enabled && !enabledLayerIds.includes(layerId) && !this.#hasOwnChanges) return;
+      const others = enabledLayerIds.filter((id) => id !== layerId);
       this.#commit({ ...this.#durableState, enabledLayerIds: event.enabled ? [...others, layerId] : others });
     } else if (event.type === 'params') {
       this.#keepParams(event);

@@ -64,7 +64,7 @@ export interface SharedTrackingOptions {
   readonly dataManager: DataManager;
   /** The state that a link brought; null when the page's state is from elsewhere. */
   readonly readSharedState: () => LayerState | null;
-  /** Takes the new state into the link, but not into the browser's storage. */
+  /** Takes the new state into the link, and into the browser's storage when that holds the state of this page. */
   readonly replaceState: (state: LayerState) => void;
   readonly readCreatedAtMs: () => number | null;
   readonly onStatus: (status: TrackingRestoreStatus) => void;

@@ -91,7 +91,7 @@ export function withinLimit<Result>(
   });
 }
 
-export function lifecycleRejectedError(layerId: string, phase: string): Error {
+function lifecycleRejectedError(layerId: string, phase: string): Error {
   return namedError('LifecycleRejectedError', `[Data] ${layerId} ${phase} rejected the lifecycle transition`);
 }
 

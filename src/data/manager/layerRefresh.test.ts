@@ -20,21 +20,19 @@ test('a slow refresh skips ticks, and one that hangs is given up', async () => {
   expect(manager.getAll()[0]!.stats).toMatchObject({ refreshing: false, managerRefreshError: null });
 });
 
-test.each<[LayerStats | Error | false, string]>([
+test.each<[LayerStats | Error, string]>([
   [{ unavailable: true }, 'Tides refresh unavailable'],
   [{ lastError: 'HTTP 503', count: 3 }, 'HTTP 503'],
   [new Error('no network'), 'no network'],
-  [false, '[Data] tides refresh rejected the lifecycle transition'],
 ])('a refresh that ends with %o failed, and the layer stays on', async (ending, message) => {
   let isBroken = false;
   const { manager, take } = openManager([
     {
       id: 'tides',
       name: 'Tides',
-      getStats: () => (isBroken && ending && !(ending instanceof Error) ? ending : { count: 1 }),
+      getStats: () => (isBroken && !(ending instanceof Error) ? ending : { count: 1 }),
       update() {
         if (isBroken && ending instanceof Error) throw ending;
-        return !(isBroken && ending === false);
       },
     },
   ]);
@@ -46,6 +44,15 @@ test.each<[LayerStats | Error | false, string]>([
   isBroken = false;
   expect(await manager.refreshLayer('tides')).toBe(true);
   expect(manager.getAll()[0]!.stats.managerRefreshError).toBeNull();
+});
+
+test('a refresh that answers false without an error was overtaken, and is no failure', async () => {
+  const update = vi.fn().mockReturnValueOnce(true).mockReturnValueOnce(false);
+  const { manager, take } = openManager([{ id: 'tides', update }]);
+  await manager.setEnabled('tides', true);
+  expect(await manager.refreshLayer('tides')).toBe(false);
+  expect([take('refresh-failed').length, take('refresh-cancelled').length]).toEqual([0, 1]);
+  expect(manager.getAll()[0]!.stats).toMatchObject({ refreshing: false, managerRefreshError: null });
 });
 
 test('a requested refresh starts after the request; switching off ends it without a late word', async () => {
@@ -69,6 +76,27 @@ test('a requested refresh starts after the request; switching off ends it withou
   expect(await Promise.all([requested, off])).toEqual([false, true]);
   expect(events.at(-1)).toMatchObject({ type: 'visibility', enabled: false });
   expect(clock.count()).toBe(0);
+});
+
+test('after a failure a layer is asked again, soon at first, and no later than usual', async () => {
+  let stats: LayerStats = { error: 'HTTP 503' };
+  const asked: number[] = [];
+  const { manager, clock } = openManager([
+    { id: 'tides', updateInterval: 60_000, update: () => asked.push(clock.now() / 1000), getStats: () => stats },
+  ]);
+  await manager.setEnabled('tides', true);
+  await clock.pass(121_000);
+  expect(asked.splice(0)).toEqual([0, 5, 15, 35, 60, 120]);
+  stats = {};
+  await clock.pass(60_000);
+  stats = { error: 'HTTP 429', retryInSec: 30 };
+  await clock.pass(100_000);
+  expect(asked.splice(0)).toEqual([180, 240, 270]);
+  stats = {};
+  await clock.pass(60_000);
+  stats = { error: 'KEY REQUIRED', keyRequired: true };
+  await clock.pass(100_000);
+  expect(asked).toEqual([300, 360, 420]);
 });
 
 test('a layer that refreshes itself only has its row reread', async () => {

@@ -1,9 +1,12 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import { isAbort, joinSignals } from '../../lib/abort.ts';
-import { callHook, lifecycleRejectedError } from './layerHooks.ts';
+import { callHook } from './layerHooks.ts';
 import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
 import { readStats, refreshErrorFromStats } from './layerStats.ts';
 import type { RefreshInvalidation } from './managerEvents.ts';
+
+/** After a failure the layer is asked again this soon, then after twice as long each time, up to its usual pace. */
+const FIRST_RETRY_MS = 5_000;
 
 /** Keeps one layer fresh while it is on: one refresh at a time, and a late result changes nothing. */
 export class LayerRefresh {
@@ -18,6 +21,8 @@ export class LayerRefresh {
   #epoch = 0;
   #running = new AbortController();
   #timer: ReturnType<typeof setInterval> | undefined;
+  #retryTimer: ReturnType<typeof setTimeout> | undefined;
+  #retryMs = FIRST_RETRY_MS;
 
   constructor(record: LayerRecord, setting: ManagerSetting) {
     this.#record = record;
@@ -28,11 +33,13 @@ export class LayerRefresh {
   arm(): void {
     this.disarm();
     this.error = null;
-    const { refreshInterval, updateInterval, statsRefreshInterval } = this.#record.module;
+    const { updateInterval, statsRefreshInterval } = this.#record.module;
     const { timers, activity } = this.#setting;
-    const periodMs = [Number(refreshInterval), Number(updateInterval)].find((ms) => ms > 0);
+    const periodMs = this.#periodMs;
     if (periodMs) {
       this.#timer = timers.setInterval(() => void this.run(), periodMs);
+      // The first update was part of switching on. Layers that stay on without data report its failure here.
+      this.#retryAfter(this.#readError());
     } else if (Number(updateInterval) === 0) {
       const tell = () => this.#record.enabled && activity.publish({ type: 'status' });
       this.#timer = timers.setInterval(tell, Number(statsRefreshInterval) || 1000);
@@ -42,6 +49,7 @@ export class LayerRefresh {
   disarm(): void {
     this.#setting.timers.clearInterval(this.#timer);
     this.#timer = undefined;
+    this.#retryAfter(null);
   }
 
   /** Refreshes now, unless the layer is refreshing already; true when it succeeded. */
@@ -85,24 +93,25 @@ export class LayerRefresh {
     changes.publish({ ...change, type: 'refresh-transition' });
 
     let error: unknown = null;
+    let isOvertaken = false;
     try {
       await before;
       signal.throwIfAborted();
       const answer = await callHook(this.#setting, module, 'update', { phase: 'refresh', signal });
       if (refreshEpoch !== this.#epoch) return false;
       activity.publish({ type: 'data-updated', layerId: module.id });
-      error =
-        answer === false
-          ? lifecycleRejectedError(module.id, 'refresh')
-          : refreshErrorFromStats(readStats(this.#record), module.name || module.id);
+      error = this.#readError();
+      // As when the user chose another region meanwhile, for which the layer loads by itself.
+      isOvertaken = answer === false && error === null;
     } catch (thrown) {
       error = thrown ?? new Error('Refresh failed');
     }
     if (refreshEpoch !== this.#epoch) return false;
 
-    const cancelled = signal.aborted || isAbort(error);
+    const cancelled = isOvertaken || signal.aborted || isAbort(error);
     this.refreshing = false;
     this.error = cancelled || error === null ? null : messageOf(error);
+    if (!cancelled) this.#retryAfter(error);
     activity.publish({ type: 'status' });
     if (cancelled) {
       changes.publish({ ...change, type: 'refresh-cancelled' });
@@ -113,6 +122,31 @@ export class LayerRefresh {
       changes.publish({ ...change, type: 'refresh' });
     }
     return !cancelled && error === null;
+  }
+
+  get #periodMs(): number | undefined {
+    const { refreshInterval, updateInterval } = this.#record.module;
+    return [Number(refreshInterval), Number(updateInterval)].find((ms) => ms > 0);
+  }
+
+  #readError(): Error | null {
+    const { module } = this.#record;
+    return refreshErrorFromStats(readStats(this.#record), module.name || module.id);
+  }
+
+  /** Null for a success. */
+  #retryAfter(error: unknown): void {
+    const { timers } = this.#setting;
+    timers.clearTimeout(this.#retryTimer);
+    if (error === null) this.#retryMs = FIRST_RETRY_MS;
+    const { keyRequired, missingKey, retryInSec } = readStats(this.#record);
+    // Layers without a key hear by themselves when the user sets one.
+    if (error === null || this.#timer === undefined || keyRequired || missingKey) return;
+    const waitMs = Math.max(this.#retryMs, 1000 * (Number(retryInSec) || 0));
+    // Once the pauses are as long as the usual ones, the polls will do.
+    if (waitMs >= (this.#periodMs ?? 0)) return;
+    this.#retryTimer = timers.setTimeout(() => void this.run(), waitMs);
+    this.#retryMs *= 2;
   }
 }
 

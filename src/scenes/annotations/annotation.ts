@@ -115,6 +115,8 @@ export interface AnnotateOptions {
   persist?: boolean;
   /** Flies to the first mark, and accepts places far from the view. */
   flyTo?: boolean;
+  /** The camera stays, even when no mark is in view. */
+  keepCamera?: boolean;
 }
 
 export interface AnnotateResult {

@@ -66,7 +66,7 @@ export class AnnotationsManager {
   /** Never rejects: a spec that fails is an item of the result. */
   async annotate(
     given: AnnotationSpec | readonly AnnotationSpec[],
-    { clearPrevious = false, persist = true, flyTo = false }: AnnotateOptions = {},
+    { clearPrevious = false, persist = true, flyTo = false, keepCamera = false }: AnnotateOptions = {},
   ): Promise<AnnotateResult> {
     const nothing = { ok: false, drawn: 0, failed: 0, ids: [], results: [] };
     if (this.#lifetime.destroyed) return { ...nothing, error: 'destroyed' };
@@ -92,7 +92,7 @@ export class AnnotationsManager {
     if (ids.length > 0) {
       renderer.sync();
       this.#startFading();
-      this.#frame(ids, flyTo);
+      if (!keepCamera) this.#frame(ids, flyTo);
     }
     const capped = results.some((item) => !item.ok && item.error === BOARD_FULL);
     return { ok: ids.length > 0, drawn: ids.length, failed: results.length - ids.length, ids, results, capped };

@@ -83,6 +83,14 @@ test.each([
   expect(lineAt(300, [])).toBe(`complete: ${after}`);
 });
 
+test('a layer whose last refresh failed still goes off as asked', () => {
+  const ships = { ...idle('Ships', { managerRefreshError: 'refused' }), enabled: false };
+  lineAt(0, [disabling('Ships')]);
+  expect(lineAt(300, [ships])).toBe('complete: LIVE DATA OFF');
+  lineAt(5_000, [{ ...loading('Ships'), enabled: false, lifecycleState: 'enabling' }]);
+  expect(lineAt(5_300, [ships])).toBe('error: LOAD FAILED');
+});
+
 test('the worst that happened to the batch is how it ends', () => {
   lineAt(0, [loading('Ships'), loading('Flights')]);
   lineAt(200, [loading('Ships')], { type: 'visibility-cancelled', layerId: 'Flights' });

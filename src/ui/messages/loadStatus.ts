@@ -16,6 +16,7 @@ const INSTALLATIONS = 'military-installations';
 export interface LayerLoad {
   readonly id: string;
   readonly label: string;
+  readonly isOn: boolean;
   readonly isLoading: boolean;
   readonly isEnabling: boolean;
   readonly isDisabling: boolean;
@@ -85,6 +86,7 @@ export function describeLayerLoad({ id, name, enabled, lifecycleState, requiresK
   return {
     id,
     label: name || id,
+    isOn: enabled,
     isLoading,
     isEnabling: lifecycleState === 'enabling',
     isDisabling,
@@ -126,7 +128,11 @@ export function stepLoadBatch(
   const told = event && ids.includes(event.layerId) ? outcomeOf(event) : null;
   const eventOutcome = told === 'error' ? failureOf(event!.layerId) : told;
   // While a layer loads, its error is still that of the attempt before.
-  const failing = layers.filter((layer) => layer.isFailing && !layer.isLoading && ids.includes(layer.id));
+  // One that was switched off keeps it too, but went off as asked.
+  const failing = layers.filter(
+    ({ id, isFailing, isLoading, isOn }) =>
+      isFailing && !isLoading && ids.includes(id) && (isOn || enablingIds.includes(id)),
+  );
   const outcome = worstOutcome(running?.outcome ?? null, ...failing.map(({ id }) => failureOf(id)), eventOutcome);
   const failedIds = [...(running?.failedIds ?? []), ...(eventOutcome === 'error' ? [event!.layerId] : [])];
   const soFar = { startedAt: running?.startedAt ?? now, ids, enablingIds, outcome, failedIds };

@@ -10,6 +10,14 @@ const MISSION_PARAMS = { catalog: 'dense', showPoints: false, showOrbits: false 
  */
 export function createSatelliteDependency(manager: DataManager) {
   let before: { enabled: boolean; params: LayerParams } | null = null;
+  let stopListening = () => {};
+
+  /** The last word on the layer that isn't this one's own, such as that of a context mode that ends, holds afterwards. */
+  function listen(): () => void {
+    return manager.subscribeVisibilityRequests(({ layerId, enabled, origin }) => {
+      if (before && layerId === SATELLITES && origin !== 'programmatic') before.enabled = enabled;
+    });
+  }
 
   async function turn(enabled: boolean): Promise<boolean> {
     // A second request would cancel one under way, such as the restore of a link.
@@ -20,10 +28,13 @@ export function createSatelliteDependency(manager: DataManager) {
 
   return {
     async capture(): Promise<void> {
-      before ??= {
-        enabled: manager.isEffectivelyEnabled(SATELLITES),
-        params: manager.getLayerParams(SATELLITES) ?? {},
-      };
+      if (!before) {
+        before = {
+          enabled: manager.isEffectivelyEnabled(SATELLITES),
+          params: manager.getLayerParams(SATELLITES) ?? {},
+        };
+        stopListening = listen();
+      }
       manager.setLayerParams(SATELLITES, MISSION_PARAMS);
       if (!(await turn(true))) throw new Error('Space Missions requires the satellites layer, which failed to start');
     },
@@ -32,8 +43,11 @@ export function createSatelliteDependency(manager: DataManager) {
       if (!before) return;
       const { enabled, params } = before;
       before = null;
+      stopListening();
       // At the page's end it may be gone already.
       if (!manager.setLayerParams(SATELLITES, params) && !manager.layers.has(SATELLITES)) return;
+      // Somebody is switching it off just now, as when all layers are cleared.
+      if (!manager.isEffectivelyEnabled(SATELLITES)) return;
       if (!(await turn(enabled))) throw new Error('Space Missions could not restore the satellites layer');
       // Camera moves in between took the follow out of the link. Now that it goes on, it belongs there again.
       const followed = manager.getLayerParams(SATELLITES)?.selectedSatTrackingId;

@@ -27,7 +27,7 @@ export const handleAnnotateMap: ToolHandler = async (args, { annotations, progre
 
   const specs = given.map(clampAnnotationSpec);
   progress('resolve', specs.map(({ target, label }) => textOf(target || label)).find(Boolean));
-  const options = { persist: args.persist !== false, flyTo: Boolean(args.flyTo) };
+  const options = { persist: args.persist !== false, flyTo: Boolean(args.flyTo), keepCamera: args.keepCamera === true };
   const { drawn, failed, results, capped = false } = await annotations.annotate(specs, options);
 
   const pending = results.find((item) => item.ok && item.outlinePending);

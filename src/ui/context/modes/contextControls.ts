@@ -2,7 +2,13 @@ import { messageOf } from '../../../../contract/messageOf.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { ClearSelectedLayersResult } from '../../../data/manager/managerEvents.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
-import { type ContextMode, type ContextModeState, contextModeLabel, failedLayerIdsOf } from './contextModes.ts';
+import {
+  adoptLayersOff,
+  type ContextMode,
+  type ContextModeState,
+  contextModeLabel,
+  failedLayerIdsOf,
+} from './contextModes.ts';
 import type { SwitchOptions } from './contextSession.ts';
 import { connectLayerReactions } from './layerReactions.ts';
 import { ModeTransitions } from './modeTransitions.ts';
@@ -192,6 +198,8 @@ export class ContextControls {
       .clearSelectedLayers({ origin: 'user', notificationToken })
       .then(
         (result) => {
+          // Layers that the mode had put aside are off already, but the user had not switched them off.
+          adoptLayersOff(manager, manager.layers.keys());
           this.#showToast(describeClear(result));
           return result;
         },
@@ -219,7 +227,7 @@ export class ContextControls {
 
   /** Gives the saved layers back; for the page's teardown, after `stop`. */
   async restoreForDisposal(): Promise<void> {
-    await this.#connection?.modes.deactivate();
+    await this.#connection?.modes.deactivate({ isTeardown: true });
   }
 
   #sync(): void {

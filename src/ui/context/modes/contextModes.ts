@@ -1,5 +1,6 @@
 import { messageOf } from '../../../../contract/messageOf.ts';
 import type { ChangeOrigin } from '../../../data/dataLayer.ts';
+import type { DataManager } from '../../../data/manager/dataManager.ts';
 
 export const GLOBAL_CONTEXT = 'military-awareness';
 export const MISSIONS = 'rocket-launches';
@@ -19,7 +20,6 @@ const CONTEXT_MODE_LABELS: Readonly<Record<string, string>> = {
   'space-missions': 'space-missions',
 };
 const CONTEXT_ALWAYS_ALLOWED_LAYERS: readonly string[] = [RADIO];
-export const CONTEXT_ANCHOR_LAYERS: readonly string[] = [GLOBAL_CONTEXT, MISSIONS];
 
 export type ContextModeState = {
   readonly mode: ContextMode | null;
@@ -44,6 +44,13 @@ export function contextModeLabel(mode: string | null | undefined, { emptyAs = 'o
 
 export function isContextUserOrigin(origin: ChangeOrigin | null | undefined): boolean {
   return origin === 'user' || origin === 'voice';
+}
+
+/** Links and the browser's storage learn that these layers, as far as they are off, are off because the user wants it. */
+export function adoptLayersOff(manager: DataManager, layerIds: Iterable<string>): void {
+  for (const id of layerIds) {
+    if (!manager.isEffectivelyEnabled(id)) manager.adoptLayerVisibility(id, false, { origin: 'user' });
+  }
 }
 
 export function contextError(message: string, failedLayerIds: readonly string[]): ContextError {

@@ -1,8 +1,9 @@
+import { CONTEXT_ANCHOR_LAYERS } from '../../../app/contextAnchors.ts';
 import type { LayerParams } from '../../../data/dataLayer.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { VisibilityChange, VisibilityRequestOptions } from '../../../data/manager/managerEvents.ts';
 import {
-  CONTEXT_ANCHOR_LAYERS,
+  adoptLayersOff,
   type ContextMode,
   contextError,
   contextModeAllowedLayers,
@@ -15,7 +16,11 @@ import {
 const LAYERS_WITH_SAVED_PARAMS = [GLOBAL_CONTEXT, 'satellites'];
 
 export type SwitchOptions = Omit<VisibilityRequestOptions, 'origin'>;
-export type RestoreOptions = SwitchOptions & { excludeLayerIds?: readonly string[] };
+export type RestoreOptions = SwitchOptions & {
+  excludeLayerIds?: readonly string[];
+  /** The page ends: the next visit opens with the layers that were on. */
+  isTeardown?: boolean;
+};
 
 interface ContextSessionSnapshot {
   readonly enabledLayerIds: ReadonlySet<string>;
@@ -89,7 +94,7 @@ export class ContextSession {
 
     if (!this.#snapshot || (enabled && CONTEXT_ANCHOR_LAYERS.includes(layerId))) return;
     const { userAdded, userRemoved } = this.#snapshot;
-    if (layerId === RADIO) userRemoved[enabled ? 'delete' : 'add'](layerId);
+    userRemoved[enabled ? 'delete' : 'add'](layerId);
     if (!enabled) userAdded.delete(layerId);
     else if (adoptedFromSelection || layerId === RADIO || !contextModeAllowedLayers(mode).has(layerId)) {
       userAdded.add(layerId);
@@ -115,6 +120,8 @@ export class ContextSession {
     this.#restoring = ended;
     const error = await outcome;
     if (error) throw error;
+    // The user may have switched an anchor on by its row. Leaving the mode by its button takes that back.
+    if (!restore.cancelled && !options.isTeardown) adoptLayersOff(this.#manager, CONTEXT_ANCHOR_LAYERS);
   }
 
   #hold(enabledLayerIds: ReadonlySet<string>, params: ContextSessionSnapshot['params']): void {

@@ -1,8 +1,8 @@
+import { CONTEXT_ANCHOR_LAYERS } from '../../../app/contextAnchors.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { DataChangeEvent, VisibilityChange } from '../../../data/manager/managerEvents.ts';
 import type { Lifetime } from '../../../lib/lifetime.ts';
 import {
-  CONTEXT_ANCHOR_LAYERS,
   CONTEXT_MODE_LAYERS,
   contextModeAllowedLayers,
   GLOBAL_CONTEXT,
@@ -41,7 +41,7 @@ export function connectLayerReactions(services: ReactionServices, lifetime: Life
   lifetime.add(manager.addVisibilityGuard(guard));
   lifetime.add(
     manager.subscribeBeforeDestroy(
-      ({ layerId }) => session.hasSnapshot && modes.deactivate({ excludeLayerIds: [layerId] }),
+      ({ layerId }) => session.hasSnapshot && modes.deactivate({ excludeLayerIds: [layerId], isTeardown: true }),
     ),
   );
   lifetime.add(
