@@ -19,6 +19,13 @@ export type ChangeOrigin =
   | 'context-intent-replay'
   | 'teardown';
 
+const UNASKED_ORIGINS: readonly ChangeOrigin[] = ['scene', 'share-restore', 'local-restore', 'context-restore'];
+
+/** Whether somebody asked for the layer just now. Only then may its start move the camera. */
+export function isAskedFor(origin: ChangeOrigin | undefined): boolean {
+  return !origin || !UNASKED_ORIGINS.includes(origin);
+}
+
 export type LayerParamValue =
   string | number | boolean | null | readonly LayerParamValue[] | { readonly [key: string]: LayerParamValue };
 export type LayerParams = Record<string, LayerParamValue>;

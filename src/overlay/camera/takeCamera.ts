@@ -4,10 +4,12 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 export const MAX_STEP_S = 0.25;
 
 let stopHolder: (() => void) | undefined;
+let isFilmPlaying = false;
 
 /**
- * Makes the caller the only one who moves the camera frame by frame. `stop` is called when somebody newer takes it, or
- * when the globe begins to follow something. Returns the release, to be called when the caller is done.
+ * Makes the caller the only one who moves the camera frame by frame, or keeps it tied to a place. `stop` is called when
+ * somebody newer takes it, or when the globe begins to follow something. Returns the release, to be called when the
+ * caller is done.
  */
 export function takeCamera(viewer: GlobeViewer, stop: () => void): () => void {
   freeCamera();
@@ -21,12 +23,22 @@ export function takeCamera(viewer: GlobeViewer, stop: () => void): () => void {
   };
 }
 
-/** Whether the camera stays with a contact, behind it or in its cockpit. A move that nobody ordered then yields. */
+/** Whether the camera stays with a contact, behind it or in its cockpit. */
 export function isFollowingContact(viewer: GlobeViewer): boolean {
   return Boolean(viewer.trackedEntity || globalThis.document?.body.classList.contains('cockpit-mode'));
 }
 
-/** Stops whoever moves the camera frame by frame. */
+/** A film has the camera from its first shot to its last, also while a shot stands still. */
+export function setFilmPlaying(isPlaying: boolean): void {
+  isFilmPlaying = isPlaying;
+}
+
+/** Whether a move that nobody ordered may happen now. */
+export function mayMoveUnasked(viewer: GlobeViewer): boolean {
+  return !isFilmPlaying && !isFollowingContact(viewer);
+}
+
+/** Stops whoever has taken the camera. */
 export function freeCamera(): void {
   stopHolder?.();
 }

@@ -2,7 +2,7 @@ import { BoundingSphere, Cartesian3, HeadingPitchRange, Intersect, Matrix4 } fro
 import { type LonLat, radians } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { clamp } from '../../lib/clamp.ts';
-import { freeCamera, isFollowingContact } from '../../overlay/camera/takeCamera.ts';
+import { freeCamera, mayMoveUnasked } from '../../overlay/camera/takeCamera.ts';
 import { Horizon } from '../../overlay/world/horizon.ts';
 import type { AnnotationRecord, MarkPoint } from './annotation.ts';
 import { meanPoint, unwrapped } from './markGeometry.ts';
@@ -23,10 +23,10 @@ export function flyToMark(viewer: GlobeViewer, record: AnnotationRecord): void {
   flyAround(viewer, new BoundingSphere(toCartesian({ ...middle, height: anchor.height }), radiusM), 2.4 * radiusM, 1.8);
 }
 
-/** Brings marks into view when none of them is, unless a contact is followed. True when it did. */
+/** Brings marks into view when none of them is, unless a contact is followed or a film plays. True when it did. */
 export function frameOffScreenMarks(viewer: GlobeViewer, records: readonly AnnotationRecord[]): boolean {
   const points = records.flatMap(({ anchor, to }) => (to ? [anchor, to] : [anchor])).map(toCartesian);
-  if (points.length === 0 || isFollowingContact(viewer) || isAnyOnScreen(viewer, points)) return false;
+  if (points.length === 0 || !mayMoveUnasked(viewer) || isAnyOnScreen(viewer, points)) return false;
   console.info(`[Annotations] auto-framing ${records.length} off-screen mark(s)`);
   const sphere = BoundingSphere.fromPoints(points);
   if (records.length === 1) flyToMark(viewer, records[0]!);

@@ -1,8 +1,10 @@
-import { Cartesian3 } from '@cesium/engine';
+import { Cartesian3, Intersect } from '@cesium/engine';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { DataLayer, LayerParams } from '../../data/dataLayer.ts';
 import { openManager } from '../../data/manager/testing/testManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import type { AnnotationRecord } from '../annotations/annotation.ts';
+import { frameOffScreenMarks } from '../annotations/markFraming.ts';
 import { fullProject } from '../testing/testProject.ts';
 import { createTestShell, memoryStorage } from '../testing/testShell.ts';
 import { SCENE_CHECKPOINT_KEY, SCENE_PROJECT_KEY } from './projectStore.ts';
@@ -126,6 +128,21 @@ describe('saving', () => {
     expect(director.findSceneByQuery('tw')?.id).toBe('two');
   });
 
+  test('a captured shot has a layer that is still loading', async () => {
+    const { director, manager, saved } = openDirector(stored(FILM), { update: () => new Promise(() => {}) });
+    void manager.setEnabled('ships', true);
+    await pass(1);
+    director.captureShot();
+    expect(saved().scenes[0].shots.at(-1).layers.ships.enabled).toBe(true);
+  });
+
+  test('an import switches off what the loaded scene owns', async () => {
+    const { director, manager } = openDirector();
+    await director.seekScene('one', 0);
+    await director.importProjectFile(fileOf(FILM));
+    expect(manager.isEnabled('ships')).toBe(false);
+  });
+
   test('deleting a shot that an action leads to is still saved', () => {
     const { director, saved } = openDirector(stored(fullProject()));
     director.deleteShot('tour', 'b');
@@ -193,6 +210,20 @@ describe('runs', () => {
     expect(director.running).toBe(running);
   });
 
+  test('marks off screen take the camera only when no film plays', async () => {
+    const frustum = { computeCullingVolume: () => ({ computeVisibility: () => Intersect.OUTSIDE }) };
+    const camera = { frustum, positionWC: new Cartesian3(1e7, 0, 0), flyToBoundingSphere: vi.fn() };
+    const mark = { anchor: { lon: 0, lat: 0, height: 0 } } as AnnotationRecord;
+    const frame = () => frameOffScreenMarks({ camera } as unknown as GlobeViewer, [mark]);
+    const { director } = openDirector();
+    const run = director.startScene('one');
+    await pass(1);
+    expect(frame()).toBe(false);
+    director.stopScene();
+    await run;
+    expect(frame()).toBe(true);
+  });
+
   test('the cockpit refuses a run, and switching off a layer of the scene ends one', async () => {
     const { director, page, manager, statuses } = openDirector();
     page.inCockpit = true;
@@ -239,6 +270,23 @@ describe('loads and seeks', () => {
     expect(
       Cartesian3.distance(camera.setView.mock.lastCall![0].destination, Cartesian3.fromDegrees(175, 0, 1_000)),
     ).toBeLessThan(1);
+  });
+
+  test('after an authored move has arrived, the user may look around', async () => {
+    const { director, canvas } = openDirector();
+    void director.loadShot('two', 'c');
+    await pass(2.5);
+    canvas.dispatchEvent(new Event('wheel'));
+    expect(director.getPlaybackTimingState().activeTimers).toBe(1);
+  });
+
+  test('a shot that was captured during a seek plays again', async () => {
+    const sceneControls = { minimumHoldSec: 1, timelineSeek: { holdProgress: 0 } };
+    const beat = { enabled: true, params: { presentation: 'scene-beat', sceneControls } };
+    const { director, params } = openDirector(filmOf({ [FLOOD]: beat }));
+    void director.loadShot('one', 'a');
+    await pass(1);
+    expect(params[0]!.sceneControls).toEqual({ minimumHoldSec: 1 });
   });
 
   test('a seek into a shot that is only selected applies its look', async () => {

@@ -7,6 +7,7 @@ import { Lifetime } from '../../lib/lifetime.ts';
 import { type SafeStorage, safeStorage } from '../../lib/storage.ts';
 import { SceneDocumentError } from '../document/checks.ts';
 import { normalizeSceneProject } from '../document/normalizeProject.ts';
+import type { SceneRecord } from '../document/sceneProject.ts';
 import { validatedCopy } from '../document/validateProject.ts';
 import type { AssetSource } from '../packs/assets.ts';
 import { createInteractionsPanel } from '../packs/interactionsPanel.ts';
@@ -74,7 +75,9 @@ export class SceneDirector implements SceneController {
       execute: (action, signal) => this.#loader.executeInteraction(action, signal),
     });
     this.#store = store;
-    this.#editor = new SceneEditor(store, reporter, shell, dataManager);
+    this.#editor = new SceneEditor(store, reporter, shell, dataManager, (scene) => {
+      void this.#playback.track(this.#leaveScene(scene));
+    });
     this.#playback = new ScenePlayback({
       viewer,
       shell,
@@ -271,11 +274,13 @@ export class SceneDirector implements SceneController {
       this.stopScene('Importing project');
       await this.#playback.settled();
       if (!isWanted()) return false;
+      const loaded = store.find(this.#playback.loadedSceneId).scene;
+      if (loaded) await this.#leaveScene(loaded);
+      if (!isWanted()) return false;
 
       store.replaceByImport(project);
       this.#bundleAssets.replace(assetsUsedBy(project, share.assets));
       store.select(selection?.sceneId, selection?.shotId);
-      this.#playback.loadedSceneId = null;
       const isSaved = store.save();
       this.#reporter.publish({ type: 'project-imported', project });
       if (isSaved) this.#reporter.setStatus(`Imported ${file.name}`);
@@ -293,6 +298,14 @@ export class SceneDirector implements SceneController {
   destroy(): Promise<void> {
     this.#destroying ??= this.#takeDown();
     return this.#destroying;
+  }
+
+  /** Switches off what the scene owns, as long as somebody knows what that is. */
+  async #leaveScene(scene: SceneRecord): Promise<void> {
+    const playback = this.#playback;
+    if (scene.id !== playback.loadedSceneId) return;
+    playback.stop('Scene removed');
+    await playback.releaseScene(scene);
   }
 
   async #takeDown(): Promise<void> {

@@ -7,6 +7,7 @@ import { createDefaultSceneProject, findSceneShotPack, SCENE_SHOT_PACKS } from '
 import { bootstrappedScene, planShotPack, type ShotPackRefusal } from '../recipes/shotPackPlan.ts';
 import { downloadText, timedFileName } from '../sharing/files.ts';
 import type { ProjectStore } from './projectStore.ts';
+import { replayableParams } from './sceneLayers.ts';
 import { type SceneReporter, shotName } from './sceneReporter.ts';
 import type { SceneShell } from './sceneShell.ts';
 
@@ -32,12 +33,20 @@ export class SceneEditor {
   readonly #reporter: SceneReporter;
   readonly #shell: SceneShell;
   readonly #dataManager: DataManager;
+  readonly #leaveScene: (scene: SceneRecord) => void;
 
-  constructor(store: ProjectStore, reporter: SceneReporter, shell: SceneShell, dataManager: DataManager) {
+  constructor(
+    store: ProjectStore,
+    reporter: SceneReporter,
+    shell: SceneShell,
+    dataManager: DataManager,
+    leaveScene: (scene: SceneRecord) => void,
+  ) {
     this.#store = store;
     this.#reporter = reporter;
     this.#shell = shell;
     this.#dataManager = dataManager;
+    this.#leaveScene = leaveScene;
   }
 
   createScene(title: string): void {
@@ -61,6 +70,7 @@ export class SceneEditor {
     const store = this.#store;
     const scene = store.selectedScene;
     if (!scene) return;
+    this.#leaveScene(scene);
     store.project.scenes = store.project.scenes.filter((other) => other !== scene);
     if (store.project.scenes.length === 0) store.project = createDefaultSceneProject();
     store.select();
@@ -186,8 +196,8 @@ export class SceneEditor {
     const camera = this.#shell.getCameraState();
     const manager = this.#dataManager;
     const stateOf = (id: string) => ({
-      enabled: manager.isEnabled(id),
-      params: manager.getLayerParams(id) ?? undefined,
+      enabled: manager.isEffectivelyEnabled(id),
+      params: replayableParams(manager.getLayerParams(id)),
     });
     const layers = Object.fromEntries([...manager.layers.keys()].map((id) => [id, stateOf(id)]));
     return camera && { camera, visual: this.#shell.getVisualState(), layers };

@@ -1,4 +1,6 @@
 import { messageOf } from '../../../contract/messageOf.ts';
+import { CONTEXT_ANCHOR_LAYERS } from '../../app/contextAnchors.ts';
+import type { LayerParams } from '../../data/dataLayer.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type {
   SceneBeatControls,
@@ -7,7 +9,7 @@ import type {
   SceneToken,
   SceneTravel,
 } from '../../data/sceneHooks.ts';
-import { CONTEXT_ANCHOR_LAYERS, CONTEXT_MODE_LAYERS } from '../../ui/context/modes/contextModes.ts';
+import { CONTEXT_MODE_LAYERS } from '../../ui/context/modes/contextModes.ts';
 import type { SceneRecord, SceneShot, ShotLayerState, ShotLayers } from '../document/sceneProject.ts';
 import { isCancelled } from './cameraMove.ts';
 import type { SceneReporter } from './sceneReporter.ts';
@@ -150,8 +152,7 @@ export class SceneLayers {
     return Object.entries(states)
       .filter(([id]) => this.lookup(id))
       .map(([id, { enabled, params = {} }]) => {
-        const kept = Object.entries(params).filter(([key]) => !IGNORED_PARAMS.includes(key));
-        return [id, { enabled, params: kept.length > 0 ? Object.fromEntries(kept) : undefined }];
+        return [id, { enabled, params: replayableParams(params) }];
       });
   }
 
@@ -186,6 +187,12 @@ export class SceneLayers {
     reporter.setStatus(`Could not exit ${mode} — scene layers may be refused`);
     reporter.logRunEvent('context_mode_exit_failed', { mode, error });
   }
+}
+
+/** What a shot may keep of a layer's params, and give back to it. */
+export function replayableParams(params: LayerParams | null): LayerParams | undefined {
+  const kept = Object.entries(params ?? {}).filter(([key]) => !IGNORED_PARAMS.includes(key));
+  return kept.length > 0 ? Object.fromEntries(kept) : undefined;
 }
 
 /** An anchor layer changes other layers as it comes and goes; the shot's own word on those must be the last. */

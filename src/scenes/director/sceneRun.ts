@@ -2,6 +2,7 @@ import { messageOf } from '../../../contract/messageOf.ts';
 import type { SceneRefusal } from '../../data/sceneHooks.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { sum } from '../../lib/sum.ts';
+import { setFilmPlaying } from '../../overlay/camera/takeCamera.ts';
 import {
   buildPlaybackQueue,
   type PlaylistAdapter,
@@ -76,6 +77,7 @@ function beginRun(
   playback.clearShot();
   playback.camera.usesAuthoredCamera = queue.some(({ shot }) => shot.move);
   playback.run = run;
+  setFilmPlaying(true);
   reporter.activeRun = {
     recipeId: `project-${store.project.version}`,
     title: 'Editable Scene Run',
@@ -116,6 +118,7 @@ function finishRun(playback: ScenePlayback, run: AbortController, preview: boole
   );
   reporter.activeRun = null;
   playback.run = null;
+  setFilmPlaying(false);
   reporter.publish({ type: 'buttons-changed', running: false });
 
   const last = clock.snapshot;

@@ -140,6 +140,7 @@ export class SceneTimeline {
       const beat = beatOf(state);
       if (!beat) continue;
       beat.sceneSurface ??= shot.sourcePackId ? 'evidence-beat' : 'panel-only';
+      if (beat.sceneControls) beat.sceneControls = authoredControls(beat.sceneControls);
       const fromPack = this.#packControls(shot, beat);
       if (fromPack) beat.sceneControls = { ...beat.sceneControls, ...fromPack, ...playbackControls(fromPack, options) };
       beat.sceneContext = this.#context(scene, shot, options.sceneSeek);
@@ -205,6 +206,12 @@ function entryFor<T>(table: Readonly<Record<string, T>> | undefined, beat: Scene
   return typeof beat?.beatId === 'string' && table && Object.hasOwn(table, beat.beatId)
     ? table[beat.beatId]
     : undefined;
+}
+
+/** A shot that was captured during playback holds what playback had added, too. */
+function authoredControls(controls: SceneBeatControls): SceneBeatControls {
+  const { cameraSettled: _settled, cameraTravel: _travel, timelineSeek: _seek, ...authored } = controls;
+  return authored;
 }
 
 function playbackControls(

@@ -155,6 +155,8 @@ export class ShotLoader {
     if (sceneSeek) this.#showSeek(scene, sceneSeek);
     else await this.#flyAndHold(scene, shot, flyDuration ?? (shot.move ? shot.durationSec : LOAD_FLIGHT_SEC), token);
     if (token.cancelled) return;
+    // The move is over: whoever looks around now keeps the shot's packs and actions.
+    playback.camera.usesAuthoredCamera = false;
     try {
       playback.parts.interactions.activate(shot, playback.parts.dataPacks.getTargets());
     } catch (error) {

@@ -98,12 +98,22 @@ export class CockpitCoordinator {
   /** Answers what went wrong, or null. */
   #act(name: string, given: unknown, options: ControlCockpitOptions): string | null {
     const { view } = this.#options;
-    if (name === 'enter') return this.#enter(options);
+    if (name === 'enter') return view.active ? this.#change(options) : this.#enter(options);
     if (name === 'exit') return view.exit() ? null : 'Cockpit was already inactive';
     if (name !== 'next' && name !== 'previous') return `Unknown cockpit action: ${given}`;
-    const { targetLayer, aircraftClass } = options;
-    const moved = view.navigateContext(name === 'next' ? 1 : -1, { targetLayer, aircraftClass, ...BY_VOICE });
+    return this.#navigate(name === 'next' ? 1 : -1, options);
+  }
+
+  #navigate(direction: number, { targetLayer, aircraftClass }: ControlCockpitOptions): string | null {
+    const moved = this.#options.view.navigateContext(direction, { targetLayer, aircraftClass, ...BY_VOICE });
     return moved ? null : 'No further context target was available';
+  }
+
+  /** "Enter" in the cockpit means another aircraft, when it names one of another kind. */
+  #change(options: ControlCockpitOptions): string | null {
+    const { targetLayer, aircraftClass } = options;
+    const isThere = !targetLayer || targetLayer === this.getAircraftTrackingTarget()?.layerId;
+    return isThere && !aircraftClass ? 'You are in the cockpit already' : this.#navigate(1, options);
   }
 
   #enter({ targetLayer, aircraftClass, selectedTarget = null, rollbackTarget }: ControlCockpitOptions): string | null {

@@ -36,6 +36,7 @@ test.each([
   ['tool', true],
   ['share-restore', false],
   ['local-restore', false],
+  ['scene', false],
 ] as const)('switched on by %s, it flies there and plays: %s', async (origin, starts) => {
   const { turn, camera, layer } = open();
   await turn(true, origin);

@@ -1,6 +1,6 @@
 import type { Cartesian3 } from '@cesium/engine';
 import type { FloodEventPack } from '../../../../contract/floodEvent.ts';
-import type { ChangeOrigin } from '../../../data/dataLayer.ts';
+import { type ChangeOrigin, isAskedFor } from '../../../data/dataLayer.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { SceneClockSnapshot, SceneController } from '../../../data/sceneHooks.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -31,8 +31,6 @@ import { runTween } from './tween.ts';
 
 const OVERLAY_SOURCE_ID = 'bhote-koshi-witnesses';
 const AUTO_START_MS = 2_400;
-/** Nobody asked for the story just now, so the camera stays where it is. */
-const PASSIVE_ENABLE_ORIGINS: readonly ChangeOrigin[] = ['scene', 'share-restore', 'local-restore', 'context-restore'];
 
 /** All that draws or needs a page. */
 const PAGE_VIEWS = { createCorridorView, createImagerySplit, createEventPanel, createEmbeddedMedia, openEvidenceFrame };
@@ -158,13 +156,10 @@ export class FloodStory {
   /** When somebody asked for the layer by itself, flies to the gorge and then plays. */
   begin(origin: ChangeOrigin): void {
     this.followParams({});
-    const isPassive = PASSIVE_ENABLE_ORIGINS.includes(origin);
-    if (this.#state.isScene || (isPassive && origin !== 'scene')) return;
-    if (!isPassive) this.#focusCorridor();
+    if (this.#state.isScene || !isAskedFor(origin)) return;
+    this.#focusCorridor();
     this.#autoStart = this.#options.lifetime.timeout(() => {
-      if (this.#state.playing || this.#state.progress !== 0) return;
-      if (isPassive) this.#startCinematic();
-      else this.#play();
+      if (this.#state.progress === 0) this.#play();
     }, AUTO_START_MS);
   }
 

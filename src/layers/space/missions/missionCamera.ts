@@ -10,6 +10,7 @@ import {
 import { radians } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { clamp } from '../../../lib/clamp.ts';
+import { takeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { getKeyholeGeometry } from '../../../overlay/keyhole.ts';
 import { cross, EQUATOR_RADIUS_M, unit, weightedSum } from './geometry/paths.ts';
 import type { Mission } from './mission.ts';
@@ -44,6 +45,7 @@ export class MissionCamera {
   readonly #viewer: GlobeViewer;
   /** The frame in which we left the camera. */
   #anchor: Matrix4 | null = null;
+  #letGo = () => {};
   /** Counts up when a flight may no longer anchor. */
   #generation = 0;
 
@@ -97,6 +99,7 @@ export class MissionCamera {
   release(): void {
     const { camera } = this.#viewer;
     this.#generation += 1;
+    this.#letGo();
     if (this.#anchor?.equals(camera.transform)) camera.lookAtTransform(Matrix4.IDENTITY);
     this.#anchor = null;
   }
@@ -106,6 +109,7 @@ export class MissionCamera {
     const generation = this.#generation;
     return () => {
       if (generation !== this.#generation) return;
+      this.#letGo = takeCamera(this.#viewer, () => this.release());
       camera.lookAt(site, new HeadingPitchRange(0, missionZoomPitch(rangeM), rangeM));
       this.#anchor = camera.transform.clone();
     };

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../contract/messageOf.ts';
-import type { ChangeOrigin, DataLayer } from '../../../data/dataLayer.ts';
+import { type ChangeOrigin, type DataLayer, isAskedFor } from '../../../data/dataLayer.ts';
 import { type AnalystRecord, type LayerShellServices, wholeLimit } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
@@ -111,8 +111,7 @@ export function createRocketMissionLayer({
         // Before the flight, which ends the follow of a satellite.
         const borrowing = dependency?.capture();
         if (feed.data) show(feed.data);
-        // A page that is opening has a view of its own.
-        if (requestOrigin !== 'share-restore' && requestOrigin !== 'local-restore') stage.focusFullGlobe();
+        if (isAskedFor(requestOrigin)) stage.focusFullGlobe();
         await borrowing;
       } catch (error) {
         if (lifetime.destroyed) return;
