@@ -2,6 +2,7 @@ import { Cartesian3 } from '@cesium/engine';
 import { type AnalystRecord, type DetectableObject, type DetectionRequest, wholeLimit } from '../../data/layerHooks.ts';
 import { formatKnots } from '../../overlay/labels/labelKit.ts';
 import type { VesselVisual } from './vesselDrawing.ts';
+import { aisShipTypeName } from './vesselLook.ts';
 import type { VesselRecord, VesselStore } from './vesselStore.ts';
 
 export interface VesselQueriesOptions {
@@ -74,7 +75,7 @@ export function createVesselQueries({ store, getVisual, getSelected, isEnabled }
           id: record.name || record.mmsi,
           type: 'SEA',
           skipLabel: record === getSelected(),
-          klass: record.type.toUpperCase().slice(0, 14) || undefined,
+          klass: aisShipTypeName(record.type).toUpperCase().slice(0, 14) || undefined,
           metric: formatKnots(record.speed),
         });
       }
@@ -93,12 +94,12 @@ function mapAnalystRecord(record: VesselRecord): AnalystRecord<'ais-live-vessels
     lon,
     speedKts: speed,
     courseDeg: course,
-    shipType: type || null,
+    shipType: aisShipTypeName(type) || null,
     destination: destination || null,
     navStatus: null,
   };
 }
 
 function describeVessel({ mmsi, name, lat, lon, speed, course, type }: VesselRecord) {
-  return { mmsi, name, latitude: lat, longitude: lon, speedKt: speed, course, type };
+  return { mmsi, name, latitude: lat, longitude: lon, speedKt: speed, course, type: aisShipTypeName(type) };
 }

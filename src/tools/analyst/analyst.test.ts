@@ -35,7 +35,10 @@ test.each([
   [where('callsign', 'neq', 'sas1'), listing('b')],
   [where('callsign', 'contains', 'lm'), listing('b')],
   [where('onGround', 'eq', false), listing('c')],
-  [{ sortBy: 'altitudeM' }, { ...listing('b', 'c', 'a', 'd'), summary: { altitudeMMin: 3000, altitudeMMax: 9000 } }],
+  [
+    { sortBy: 'altitudeM' },
+    { sortedBy: 'altitudeM', ...listing('b', 'c', 'a', 'd'), summary: { altitudeMMin: 3000, altitudeMMax: 9000 } },
+  ],
   [{ sortBy: 'altitudeM', sortDir: 'asc', limit: 2 }, listing('a', 'b')],
   [{ scope: { kind: 'radius', km: 25 }, sortBy: 'distance' }, { items: [{ id: 'a', distanceKm: 11.1 }, { id: 'c' }] }],
   [{ scope: { kind: 'region', name: 'east' } }, { ...listing('b', 'far'), scopeLabel: 'over Eastland' }],

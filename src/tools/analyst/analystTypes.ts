@@ -85,6 +85,8 @@ export interface AnalystAnswer {
   readonly partial?: true;
   readonly unanswered?: readonly string[];
   readonly items: readonly AnalystItem[];
+  /** A field or "distance". */
+  readonly sortedBy?: string;
   readonly summary: Readonly<Record<string, number>>;
   readonly scopeLabel: string;
   readonly display: { readonly scope: string; readonly window?: string; readonly caveat?: string };

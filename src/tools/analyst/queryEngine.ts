@@ -120,6 +120,7 @@ async function answerQuery(
     complete: !records.truncated,
     ...(unanswered.length > 0 && { partial: true, unanswered }),
     items: scan.items,
+    ...(spec.sort && { sortedBy: spec.sort.by }),
     summary: scan.summary,
     scopeLabel: label,
     display: { scope: detail, ...displayNotes(coverage, byDistance || scope.center !== undefined) },

@@ -52,6 +52,27 @@ test.each(['play', 'next'])('%s over a scene without shots is a failure', async 
   expect(await run('control_scene', { action })).toMatchObject({ ok: false, error: expect.stringContaining('shot') });
 });
 
+test.each([
+  ['fly_to_location', { locationId: 'london' }],
+  ['fly_to_location', { query: 'Denver' }],
+  ['control_scene', { action: 'play' }],
+  ['control_scene', { action: 'next' }],
+])('%s %o in the cockpit fails with the reason', async (tool, args) => {
+  const { run } = setUp([], {
+    styleManager: {
+      cockpitView: { active: true },
+      runImmediateLocationNavigation: () => false,
+      beginDeferredLocationNavigation: () => false,
+    },
+    sceneDirector: {
+      listScenes: () => [{ id: 'nepal', title: 'Nepal', shots: 3 }],
+      startScene: async () => ({ started: false, reason: 'camera-unavailable' }),
+      runNextScene: async () => {},
+    },
+  });
+  expect(await run(tool, args)).toMatchObject({ ok: false, error: expect.stringContaining('exit cockpit') });
+});
+
 test('a feed that is down is not reported as an empty sky', async () => {
   const getStats = () => ({ count: 0, status: 'unavailable', error: 'HTTP 503' });
   const { run, dataManager } = setUp([

@@ -4,8 +4,10 @@ import {
   clampText,
   feedStateChips,
   feedStateWord,
+  feetPhrase,
   grouped,
   joinFirst,
+  kmPhrase,
   present,
   sourcesOf,
   splitNotes,
@@ -42,7 +44,8 @@ interface AnalystAnswer extends Outcome {
     feedProvenance?: Provenance;
   };
   display?: { scope?: string; window?: string; caveat?: string };
-  items?: readonly object[];
+  items?: readonly Readonly<Record<string, unknown>>[];
+  sortedBy?: string;
 }
 
 export function sayAnalystQuery(result: AnalystAnswer): SpeechFields | null {
@@ -53,7 +56,9 @@ export function sayAnalystQuery(result: AnalystAnswer): SpeechFields | null {
   const answer =
     state === 'unavailable'
       ? noCount(result)
-      : `${present([analystCountTitle(result), feedStateWord(state)]).join(', ')}.`;
+      : present([`${present([analystCountTitle(result), feedStateWord(state)]).join(', ')}.`, leader(result)]).join(
+          ' ',
+        );
   return { say: result.partial ? `${answer} ${partial}` : answer };
 }
 
@@ -85,6 +90,22 @@ export function analystResultCard(result: AnalystAnswer): ResultCard | null {
 function analystCountTitle({ complete, count = 0, coverage, scopeLabel = '' }: AnalystAnswer): string {
   const noun = resultNoun((coverage?.layersQueried ?? []).map(({ layerKey }) => layerKey));
   return clampText(`${complete === false ? 'At least ' : ''}${grouped(count)} ${noun} ${scopeLabel}`, 64);
+}
+
+/** Who asks for the highest wants to hear which it is, not how many there are. */
+function leader({ sortedBy, items }: AnalystAnswer): string | null {
+  const first = items?.[0];
+  if (!sortedBy || !first) return null;
+  const name = clampText(first.label ?? first.name ?? first.callsign ?? first.id);
+  const value = sortedBy === 'distance' ? kmPhrase(Number(first.distanceKm)) : valuePhrase(first, sortedBy);
+  return `First is ${present([name, value]).join(': ')}.`;
+}
+
+function valuePhrase(item: Readonly<Record<string, unknown>>, field: string): string | null {
+  const value = item[field];
+  if (typeof value !== 'number') return clampText(value);
+  if (field === 'altitudeM') return item.layerKey === 'satellites' ? kmPhrase(value / 1000) : feetPhrase(value);
+  return present([grouped(value), agentLayerById(String(item.layerKey))?.query?.fields[field]?.unit]).join(' ');
 }
 
 function resultNoun(layerKeys: readonly string[]): string {

@@ -28,6 +28,8 @@ test.each([
   ['get_current_view_state', { ok: true, camera: { heightM: 1_200_000 }, layers: sixLayers }, 'Camera 1,200 km up. Normal style. A, B, C and D and 2 more on. B stale.'],
   ['annotate_map', { ok: true, failedLabels: ['A', 'B'] }, "Couldn't place A and B."],
   ['analyst_query', { ...counted, partial: true, unanswered: ['a', 'b', 'c'] }, 'At least 1,204 aircraft in view. Partial; a and b and 1 more not answered.'],
+  ['analyst_query', { ...counted, sortedBy: 'altitudeM', items: [{ layerKey: 'flights', id: 'AF1', altitudeM: 12_500 }] }, 'At least 1,204 aircraft in view. First is AF1: 41,000 feet.'],
+  ['analyst_query', { ...counted, sortedBy: 'distance', items: [{ layerKey: 'flights', id: 'AF1', distanceKm: 2.5 }] }, 'At least 1,204 aircraft in view. First is AF1: 2.5 km.'],
   ['analyst_query', { ...counted, feedState: 'unavailable' }, 'Feed unavailable in view; no authoritative count, retained coverage is a lower bound.'],
 ])('%s says what is true of %j', (tool, result, say) => {
   expect(applySpeechBuilder(tool, result).say).toBe(say);

@@ -29,6 +29,36 @@ test('a call announced twice runs once, and is followed up only when its respons
   expect([voice.status, responseRequests().length]).toEqual(['listening', 1]);
 });
 
+test('a call whose second announcement comes late runs once', async () => {
+  const runner = slow(0);
+  const { hear } = await connected({ runner });
+  const [first, second] = called('r1', 'control_scene', { action: 'play' });
+  await hear(first!);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await hear(second!);
+  expect(runner).toHaveBeenCalledOnce();
+});
+
+test('the calls of a response run one after another, and are followed up together', async () => {
+  const runner = slow(100);
+  const { hear, outputs, responseRequests } = await connected({ runner });
+  await hear(created('r1'), ...called('r1', 'set_layer_visibility'), ...called('r1', 'select_camera'), done('r1'));
+  expect(runner).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(100);
+  expect([runner.mock.calls.length, responseRequests().length]).toEqual([2, 0]);
+  await vi.advanceTimersByTimeAsync(100);
+  expect([outputs().length, responseRequests().length]).toEqual([2, 1]);
+});
+
+test('speech drops the calls that still wait, and holds up none that follow', async () => {
+  const runner = vi.fn<RunAction>(() => new Promise(() => {})); // deaf to its signal
+  const { hear, outputs } = await connected({ runner });
+  await hear(created('r1'), ...called('r1', 'fly_route'), ...called('r1', 'zoom_to_globe'), done('r1'), speechStarted);
+  expect(outputs()).toMatchObject([{ action: 'zoom_to_globe', superseded: true }]);
+  await hear(created('r2'), ...called('r2', 'set_hud'));
+  expect(runner.mock.calls.map(([name]) => name)).toEqual(['fly_route', 'set_hud']);
+});
+
 test('speech cancels a running tool: the model is told, and not asked to answer', async () => {
   const { hear, outputs, responseRequests, events } = await connected({ runner: slow(5000) });
   await hear(created('r1'), ...called('r1', 'fly_route'), done('r1'), speechStarted);

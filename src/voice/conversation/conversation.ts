@@ -180,11 +180,15 @@ export class RealtimeConversation {
     if (connection.openChannel) this.#voice.setStatus('listening', 'Ask or command');
   }
 
-  /** The radio starts only after the model has announced it. */
+  /**
+   * The radio starts only after the model has announced it. That ends the session, so tools under way come first; the
+   * answer to them leads here again.
+   */
   async #handOverToRadio({ response }: ServerEvent): Promise<void> {
-    const { radio, responses } = this.#voice;
+    const { radio, responses, toolCalls } = this.#voice;
     if (response?.status !== 'completed' || responses.userTurnPending) radio.clearPendingPlayback();
     else if (responses.pendingResponseInstructions) responses.flushPendingResponse();
+    else if (toolCalls.isBusy) return;
     else if (radio.isRadioHandoffReserved()) radio.deferHandoff();
     else await radio.startPendingRadioHandoff();
   }

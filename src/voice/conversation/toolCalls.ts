@@ -6,8 +6,6 @@ import type { RunAction, ToolArguments, ToolOutput } from '../session/sessionEve
 import type { VoiceParts } from '../voiceController.ts';
 import { toolFollowUpInstructions } from './followUp.ts';
 
-/** A call's second announcement follows its first within this time. */
-const PROCESSED_CALL_TTL_MS = 2500;
 const SUPERSEDED = 'Superseded by a newer command from the operator — this call was not run.';
 
 type Voice = VoiceParts<
@@ -20,12 +18,15 @@ interface CallOrigin {
   readonly hasPreamble: boolean;
 }
 
-/** Runs each function call of the model once, sends its output, and asks for the follow-up. */
+/** Runs each function call of the model once and in order, sends its output, and asks for the follow-up. */
 export class ToolCalls {
   readonly #voice: Voice;
   readonly #runAction: RunAction;
-  readonly #processedCalls = new Map<string, number>();
+  /** Kept until the session ends: on a busy page a call's second announcement can come late. */
+  readonly #processedCalls = new Set<string>();
   readonly #running = new Set<AbortController>();
+  /** Each call may need what the one before it did. These wait to be told whether they may still run. */
+  readonly #waiting: ((mayRun: boolean) => void)[] = [];
   #unnamedCalls = 0;
 
   constructor(voice: Voice, runAction: RunAction) {
@@ -33,11 +34,17 @@ export class ToolCalls {
     this.#runAction = runAction;
   }
 
+  get isBusy(): boolean {
+    return this.#running.size > 0 || this.#waiting.length > 0;
+  }
+
   async handle(call: FunctionCall, origin: CallOrigin): Promise<void> {
     const { connection, responses, radio, viewport, diagnostics } = this.#voice;
     const { name } = call;
     if (!this.#take(call)) return;
-    if (responses.superseded.has(origin.responseId)) {
+    const mayRun = !this.isBusy || (await new Promise<boolean>((resolve) => this.#waiting.push(resolve)));
+    if (!mayRun || responses.superseded.has(origin.responseId)) {
+      if (mayRun) this.#startNext();
       this.#sendToolOutput(call, { ok: false, action: name, superseded: true, error: SUPERSEDED });
       diagnostics.debugLog('tool.call.skipped_superseded', { responseId: origin.responseId, skipped: [name] });
       return;
@@ -45,6 +52,7 @@ export class ToolCalls {
 
     const channel = connection.openChannel;
     const args = parseToolArguments(call.arguments);
+    responses.pendingResponseInstructions = null; // the last call asks for the follow-up
     this.#voice.setStatus('executing', 'Running command');
     const result = await this.#run(call, args, origin);
     if (!connection.isOpen(channel)) return;
@@ -58,15 +66,16 @@ export class ToolCalls {
       await viewport
         .sendVisualContextIfUseful(result)
         .catch((error) => diagnostics.debugLog('viewport_context.failed', { error: messageOf(error) }));
-      if (!connection.isOpen(channel)) return;
+      if (!connection.isOpen(channel) || this.isBusy) return;
       responses.queueResponseCreate(toolFollowUpInstructions(radio.pendingRadioPlaybackResult ?? result, args));
     }
-    if (this.#running.size === 0) this.#voice.setStatus('listening', 'Ask or command');
+    if (!this.isBusy) this.#voice.setStatus('listening', 'Ask or command');
   }
 
   abortTools(): void {
     for (const handle of this.#running) handle.abort();
     this.#running.clear();
+    for (const tell of this.#waiting.splice(0)) tell(false);
   }
 
   reset(): void {
@@ -75,14 +84,14 @@ export class ToolCalls {
 
   /** False for a repeat. */
   #take(call: FunctionCall): boolean {
-    const now = performance.now();
-    for (const [key, takenAt] of this.#processedCalls) {
-      if (now - takenAt > PROCESSED_CALL_TTL_MS) this.#processedCalls.delete(key);
-    }
     const keys = callKeys(call);
     if (keys.some((key) => this.#processedCalls.has(key))) return false;
-    for (const key of keys) this.#processedCalls.set(key, now);
+    for (const key of keys) this.#processedCalls.add(key);
     return true;
+  }
+
+  #startNext(): void {
+    this.#waiting.shift()?.(true);
   }
 
   async #run(call: FunctionCall, args: ToolArguments, { responseId, hasPreamble }: CallOrigin): Promise<ToolOutput> {
@@ -110,7 +119,8 @@ export class ToolCalls {
       tool: name,
       ...radioCall?.lifecycle(),
     }));
-    this.#running.delete(handle);
+    // A call that was aborted no longer holds up any other.
+    if (this.#running.delete(handle)) this.#startNext();
 
     const result = radioCall?.finish(output) ?? output;
     metrics.toolEnd(timing, result.ok === true);

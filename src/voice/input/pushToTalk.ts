@@ -73,15 +73,14 @@ export class PushToTalk {
     const control = nativeSpaceControl(focused) ?? nativeSpaceControl(event.target);
     this.#press = { control };
     if (!control) event.preventDefault();
-    if (this.#isAlwaysOpen()) return;
-
     // What the user points at when the key goes down counts, not where the mouse has drifted by the time they speak.
-    this.#voice.pointer?.hold('keydown');
+    if (!this.#isAlwaysOpen()) this.#voice.pointer?.hold('keydown');
     this.#press.timer = setTimeout(() => {
       const hasLeft = document.activeElement !== focused || document.hidden || !document.hasFocus();
-      if (hasLeft || this.pushToTalkKeyHeld || this.#isAlwaysOpen()) return;
-      control?.blur(); // or the release would activate it
-      this.#engage();
+      if (hasLeft || this.pushToTalkKeyHeld) return;
+      // Or the release would activate it. After a click that is the microphone's button, which would end the call.
+      control?.blur();
+      if (!this.#isAlwaysOpen()) this.#engage();
     }, PUSH_TO_TALK_HOLD_MS);
   }
 

@@ -58,3 +58,28 @@ test("the user's own play ends the session", async () => {
   radio.subscribePlaybackControls.mock.calls[0]![0]({ action: 'play', origin: 'user' });
   expect([voice.status, radio.setVoiceDucked.mock.lastCall]).toEqual(['idle', [false]]);
 });
+
+test('the radio waits for the other calls of its response', async () => {
+  const playForVoice = vi.fn(async () => true);
+  const radioLayer = {
+    pause() {},
+    setVoiceDucked() {},
+    stopPlayback() {},
+    playForVoice,
+    subscribePlaybackControls() {},
+    getUIState: () => ({ enabled: true, audioState: 'paused' }),
+  } as unknown as SharedRadio;
+  const slowShips: RunAction = async (action, _, options) => {
+    if (action !== 'control_radio') await pause(2000, options?.signal);
+    return { ok: true, action, radioPlaybackRequested: action === 'control_radio' };
+  };
+  const { session, voice, hear, outputs } = testVoice({ runner: slowShips, radioLayer });
+  await session.start();
+  await hear(created('r1'), ...called('r1', 'control_radio', { action: 'play' }));
+  await hear(...called('r1', 'set_layer_visibility', { layerId: 'ais-live-vessels' }), done('r1'));
+  expect(playForVoice).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(outputs()).toMatchObject([{ ok: true }, { ok: true }]);
+  await hear(created('r2'), done('r2'));
+  expect([playForVoice.mock.calls.length, voice.status]).toEqual([1, 'idle']);
+});

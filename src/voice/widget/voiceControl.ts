@@ -19,6 +19,7 @@ export interface VoiceDisplay {
 
 const BAR_COUNT = 15;
 const ERROR_HINT = 'Check microphone permission and network access, then try again.';
+const CREDIT_HINT = 'Check the credit and the rate limit of your OpenAI account, then try again in a minute.';
 const KEY_HINT = 'Paste an OpenAI key under POWER UP or into .env, then try again. The globe works without it.';
 
 /** Builds the widget in the middle of the dock. */
@@ -54,8 +55,7 @@ export function createVoiceControl() {
       write('#zlm-voice-status', status === 'idle' ? 'OFF' : status.toUpperCase());
       assignChanged(find('#zlm-voice-detail'), { textContent: line, title: line });
       write('#zlm-voice-error-detail', isError ? detail || 'Voice session could not be started.' : '');
-      // The server names the key when it is missing or refused, and then microphone and network are not to blame.
-      if (isError) write('.zlm-voice-error-hint', detail?.includes('OPENAI_API_KEY') ? KEY_HINT : ERROR_HINT);
+      if (isError) write('.zlm-voice-error-hint', hintFor(detail));
     },
     showSpeaker: (speaker) => setData('speaker', speaker),
     showInput({ microphone, isKeyHeld }) {
@@ -77,4 +77,10 @@ export function createVoiceControl() {
     },
   };
   return { ...display, root, button, tierButton };
+}
+
+/** Microphone and network are not to blame when the server names the key or the account, or OpenAI answers 429. */
+function hintFor(detail = ''): string {
+  if (detail.includes('OPENAI_API_KEY')) return KEY_HINT;
+  return /credit|HTTP 429/.test(detail) ? CREDIT_HINT : ERROR_HINT;
 }

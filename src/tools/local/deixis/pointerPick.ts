@@ -73,9 +73,11 @@ function referenceFromContext(picked: Picked, dataManager: DataManager): EntityR
 }
 
 function referenceFromOwner(picked: Picked, dataManager: DataManager): EntityReference | null {
-  const id = resolvePickId(picked);
-  const layerId = findPickOwner(id);
-  if (!id || !layerId || PICK_EXCLUDED_OWNERS.includes(layerId) || !dataManager.isEnabled(layerId)) return null;
+  const pickedId = resolvePickId(picked);
+  const layerId = findPickOwner(pickedId);
+  if (!pickedId || !layerId || PICK_EXCLUDED_OWNERS.includes(layerId) || !dataManager.isEnabled(layerId)) return null;
+  // What the camera follows is drawn by an entity of its own, with the layer's name before the id.
+  const id = pickedId.startsWith(`${layerId}:`) ? pickedId.slice(layerId.length + 1) : pickedId;
   const record = attempt(() => findInLayer(dataManager, layerId, id));
   return {
     layerId,

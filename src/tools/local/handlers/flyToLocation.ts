@@ -9,6 +9,7 @@ import { clampedOf, pointOf, textOf } from '../args.ts';
 import { findEntityPosition } from '../entityLookup.ts';
 import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
 import { refusal, type ToolContext } from '../toolContext.ts';
+import { NAVIGATION_REFUSED } from './navigation.ts';
 
 const FLIGHT_S = 2.2;
 const CLOSE_RANGE_M = 250;
@@ -39,6 +40,7 @@ export async function flyToLocation(args: ToolArgs, context: ToolContext): Promi
     viewMode: textOf(args.viewMode) || null,
     flight: { duration: FLIGHT_S, onComplete: () => settle(true), onCancel: () => settle(false) },
   });
+  if (result.ok) context.styleManager.namePlace(textOf(result.label));
   if (args.waitForArrival !== true || !result.ok) return result;
   context.progress('fly', textOf(result.label));
   return (await arrival) ? { ...result, arrived: true } : cancelled(textOf(result.label));
@@ -61,7 +63,7 @@ function flyToCity(locationId: string, context: ToolContext, { range, viewMode, 
   const started = styleManager.runImmediateLocationNavigation(() =>
     flyToPresetLocation(viewer, locationId, { ...flight, ...view, ground }),
   );
-  if (!started) return cancelled(label);
+  if (!started) return refused(label);
   const navigationMode = range ? 'explicit-range' : viewMode === 'close' ? 'city-close' : 'city-overview';
   return { ok: true, locationId, label, rangeM: started.range && Math.round(started.range), navigationMode };
 }
@@ -73,7 +75,7 @@ function flyToPoint({ lat, lon }: LatLon, context: ToolContext, { range, flight 
   const started = styleManager.runImmediateLocationNavigation(() =>
     flyToLandmark(viewer, lat, lon, { ...flight, ...view, ground }),
   );
-  if (!started) return cancelled(label);
+  if (!started) return refused(label);
   const navigationMode = range ? 'explicit-range' : 'close-coordinate';
   return { ok: true, latitude: lat, longitude: lon, label, rangeM: Math.round(view.range), navigationMode };
 }
@@ -86,7 +88,7 @@ function flyToPresetLandmark(query: string, context: ToolContext, { range, fligh
   const started = styleManager.runImmediateLocationNavigation(() =>
     flyToPOI(viewer, poi.cityId, poi.index, { ...flight, range, ground }),
   );
-  if (!started) return cancelled(label);
+  if (!started) return refused(label);
   const navigationMode = range ? 'preset-poi-range' : 'preset-poi';
   return { ok: true, query, label, navigationMode, rangeM: Math.round(started.range) };
 }
@@ -94,7 +96,7 @@ function flyToPresetLandmark(query: string, context: ToolContext, { range, fligh
 async function searchAndFly(query: string, context: ToolContext, { range, viewMode, flight }: Trip) {
   const { viewer, styleManager, placeSearch, signal } = context;
   const ticket = styleManager.beginDeferredLocationNavigation();
-  if (ticket === false) return cancelled(query);
+  if (ticket === false) return refused(query);
   context.progress('search', query);
   const place = await context.searchNavigation(viewer, query, {
     ...flight,
@@ -113,6 +115,11 @@ async function searchAndFly(query: string, context: ToolContext, { range, viewMo
     navigationMode: place?.navigationMode ?? null,
     rangeM: place?.rangeM ?? range ?? null,
   };
+}
+
+/** Without `cancelled`, the spoken line would be that the place was not found. */
+function refused(label: string): VoiceToolResult {
+  return { ...cancelled(label), error: NAVIGATION_REFUSED };
 }
 
 function cancelled(label: string): VoiceToolResult {

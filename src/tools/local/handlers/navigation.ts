@@ -2,7 +2,7 @@ import type { ReleaseOptions } from '../../../data/links/navigationCoordinator.t
 import type { VoiceToolResult } from '../toolCall.ts';
 import { refusal, type ToolPage } from '../toolContext.ts';
 
-export const NAVIGATION_REFUSED = 'Camera navigation is unavailable in the current view';
+export const NAVIGATION_REFUSED = 'Camera unavailable — exit cockpit first';
 
 /** Frees the camera and moves it, unless the cockpit holds it. The noun names the target in the user's notice. */
 export function runCameraNavigation(
