@@ -29,7 +29,7 @@ const CCTV_CAL_FIELDS: Readonly<Record<string, CalField>> = {
 export const CAL_BADGE_LABELS: Readonly<Record<CalBadge, string>> = {
   calibrated: 'CALIBRATED',
   curated: 'CURATED',
-  'raw-prior': 'RAW PRIOR',
+  'raw-prior': 'ESTIMATED',
 };
 
 export interface CalibrationActions {

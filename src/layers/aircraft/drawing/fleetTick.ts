@@ -82,6 +82,8 @@ export function createFleetTick({ state, motion, icons, models, cockpit }: Fleet
       moveClose();
       return;
     }
+    // The clock was set back: nobody rests until a time that is far off now.
+    if (elapsedMs < 0) for (const aircraft of fleet.values()) aircraft.restsUntilMs = 0;
     tickedAtMs = nowMs;
     drawFleet(scene, nowMs);
   }

@@ -63,3 +63,23 @@ test('a type changes the class, a route waits for a callsign of an airline; afte
   await vi.advanceTimersByTimeAsync(1_000);
   expect(asked().at(-1)).toBe('abc123');
 });
+
+test('an aircraft that left the feed and returns keeps its type and route', async () => {
+  const { enrichment, apply, state } = lookups(async ({ kind }) =>
+    kind === 'type'
+      ? { found: true, typeCode: 'R44', typeName: 'Robinson', registration: 'N1' }
+      : { found: true, airline: 'Alaska', origin: null, destination: null },
+  );
+  const come = () => {
+    apply(snapshot(Date.now(), [contact({ id: 'abc123', callsign: 'ASA7' })]));
+    enrichment.sweepAmbientEnrichment();
+    const aircraft = state.fleet.get('abc123')!;
+    enrichment.requestRouteEnrichment(aircraft);
+    return aircraft;
+  };
+  come();
+  enrichment.requestTypeEnrichment('abc123');
+  await vi.advanceTimersByTimeAsync(1_000);
+  state.fleet.clear();
+  expect(come().record).toMatchObject({ klass: 'helicopter', registration: 'N1', operator: 'Alaska' });
+});

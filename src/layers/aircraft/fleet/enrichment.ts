@@ -34,14 +34,21 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
     getSignal: () => state.lifetime.signal,
     now,
   });
+  // An aircraft may leave the feed and return, and nothing is looked up twice.
+  const types = new Map<string, AircraftType & { found: true }>();
+  const routes = new Map<string, FlightRoute & { found: true }>();
+  /** Those that know what was found for their address. */
+  let told = new WeakSet<Aircraft>();
   let ambientBudget = AMBIENT_BUDGET.ceil;
   let refilledAt: number | null = null;
 
   function requestTypeEnrichment(id: string, priority = false): void {
     if (!isAddress(id)) return;
     const onData = (answer: AircraftType | FlightRoute) => {
+      if (!answer.found || !('typeCode' in answer)) return;
+      types.set(id, answer);
       const aircraft = fleet.get(id);
-      if (aircraft && 'typeCode' in answer) applyType(aircraft, answer);
+      if (aircraft) applyType(aircraft, answer);
     };
     lookups.enqueue({ kind: 'type', id }, onData, priority);
   }
@@ -58,6 +65,23 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
       rendering.applyFleetBillboardPresentation(aircraft);
     }
     if (aircraft.id === state.trackedId) tracking.updateTrackedLabelModel(aircraft);
+  }
+
+  function tellReturned(): void {
+    for (const aircraft of fleet.values()) {
+      if (told.has(aircraft)) continue;
+      told.add(aircraft);
+      const type = types.get(aircraft.id);
+      if (type) applyType(aircraft, type);
+    }
+  }
+
+  function applyRoute(id: string, { airline, origin, destination }: FlightRoute & { found: true }): void {
+    const aircraft = fleet.get(id);
+    if (!aircraft) return;
+    aircraft.record.operator = airline || aircraft.record.operator;
+    if (origin && destination) aircraft.record.route = { origin, destination };
+    if (id === state.trackedId) tracking.updateTrackedLabelModel(aircraft);
   }
 
   /** Not yet looked up, in the air and in sight, the nearest first. */
@@ -97,19 +121,19 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
       const { id } = aircraft;
       const callsign = airlineCallsign(aircraft.record.callsign);
       if (!callsign) return;
+      const known = routes.get(callsign);
+      if (known) applyRoute(id, known);
       const onData = (answer: AircraftType | FlightRoute) => {
-        const current = fleet.get(id);
-        if (!current || !answer.found || !('airline' in answer)) return;
-        const { airline, origin, destination } = answer;
-        current.record.operator = airline || current.record.operator;
-        if (origin && destination) current.record.route = { origin, destination };
-        if (id === state.trackedId) tracking.updateTrackedLabelModel(current);
+        if (!answer.found || !('airline' in answer)) return;
+        routes.set(callsign, answer);
+        applyRoute(id, answer);
       };
       lookups.enqueue({ kind: 'route', id: callsign }, onData, true);
     },
 
     /** After every picture. */
     sweepAmbientEnrichment(): void {
+      tellReturned();
       refillAmbientBudget();
       if (ambientBudget <= 0) return;
       for (const { id } of ambientCandidates().slice(0, Math.min(AMBIENT_SWEEP_MAX, ambientBudget))) {
@@ -121,6 +145,9 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
     /** On `init`, and on `destroy` once the lifetime has ended. */
     reset(): void {
       lookups.reset();
+      types.clear();
+      routes.clear();
+      told = new WeakSet();
       ambientBudget = ambientBudgetKnobs().ceil;
       refilledAt = null;
     },

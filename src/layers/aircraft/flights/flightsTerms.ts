@@ -33,7 +33,7 @@ export function createFlightsTerms({
       return lines(
         [
           contactLabel(id, record),
-          onGround ? 'on ground' : flightLevelOrFeet(altitudeM),
+          onGround ? 'on ground' : record.isAltitudeKnown ? flightLevelOrFeet(altitudeM) : '',
           knots > 0 ? `${knots} kts` : '',
           stale ? 'STALE' : '',
         ],
@@ -46,10 +46,13 @@ export function createFlightsTerms({
       const { onGround, altitudeM } = description;
       const { typeName, typeCode } = identityOf(aircraft);
       const route = routeOf(aircraft);
+      const altitude = aircraft.record.isAltitudeKnown
+        ? `${wholeFeet(altitudeM).toLocaleString('en-US')} ft`
+        : 'Alt unknown';
       return {
         ...contextPropertiesOf(aircraft, description),
         type: typeName || typeCode || '',
-        altitude: onGround ? 'on ground' : `${wholeFeet(altitudeM).toLocaleString('en-US')} ft`,
+        altitude: onGround ? 'on ground' : altitude,
         route: route ? `${route.origin.code} → ${route.destination.code}` : '',
       };
     },
@@ -62,7 +65,7 @@ export function createFlightsTerms({
       return {
         callsign: record.callsign.trim() || null,
         aircraftClass: tr3bAircraftClass(id, record.klass),
-        altitudeM: record.altitudeM,
+        altitudeM: record.isAltitudeKnown ? record.altitudeM : null,
         velocityMps: record.speedMps,
         track: record.courseDeg,
       };
@@ -71,7 +74,7 @@ export function createFlightsTerms({
       const { operator: airline, typeName, typeCode, registration } = aircraft.record;
       return { airline, typeName, typeCode, registration, ...endsOf(routeOf(aircraft)) };
     },
-    describeDetection: () => ({}),
+    describeDetection: ({ record }) => (record.isAltitudeKnown ? {} : { metric: '' }),
     mapAnalystRecord(aircraft) {
       const { id, record } = aircraft;
       const { origin, destination } = endsOf(routeOf(aircraft));

@@ -51,7 +51,6 @@ export function createMilitaryTerms({
     }),
     mapAnalystRecord: ({ id, record }) => ({
       ...analystFieldsOf(id, record),
-      altitudeM: record.isAltitudeKnown ? record.altitudeM : null,
       military: true,
       aircraftClass: tr3bAircraftClass(id, record.klass),
       routeOrigin: null,

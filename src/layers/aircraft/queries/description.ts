@@ -88,7 +88,7 @@ export function analystFieldsOf(id: string, record: AircraftRecord) {
     callsign: record.callsign.trim() || null,
     lat: record.latitude,
     lon: record.longitude,
-    altitudeM: record.altitudeM,
+    altitudeM: record.isAltitudeKnown ? record.altitudeM : null,
     speedMps: record.speedMps,
     heading: record.courseDeg,
     verticalRateMps: record.verticalRateMps,

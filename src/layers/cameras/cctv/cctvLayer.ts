@@ -58,7 +58,11 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
     coverage.refreshCoverageStyles();
     calibrations.refreshGizmo();
     void ground.resolveGroundPriors(signal);
-    if (state.active) void ground.resolveFootprintGround(state.active);
+    if (!state.active) return;
+    // It may have become active while the layer was off, or by a new catalog.
+    ground.runActivationObstructionProbe(state.active);
+    coverage.applyFrustumGeometry(state.active);
+    void ground.resolveFootprintGround(state.active);
   }
 
   async function reloadCatalog(viewer: GlobeViewer, lifetime: Lifetime): Promise<void> {
@@ -93,7 +97,7 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
     id: CCTV_LAYER_ID,
     name: 'CCTV',
     icon: '📹',
-    source: 'CCTV + Street View fallback',
+    source: 'Public cameras',
     updateInterval: 10_000,
 
     async init(viewer: GlobeViewer, options: LifecycleOptions) {

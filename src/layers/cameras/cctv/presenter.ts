@@ -91,10 +91,11 @@ function buildUiState(parts: CctvParts, cameraList: readonly CctvListEntry[]) {
   };
 }
 
-function buildCameraState({ state, source, projections }: CctvParts, record: CctvRecord) {
+function buildCameraState({ state, source, projections, ground }: CctvParts, record: CctvRecord) {
   const { camera, calDirty, groundPriorM, groundResolveCount, groundMeshSampleRequestCount } = record;
   const { id, name, city, provider, feedType, credit, headingConfidence, poseSource, basePose, calibration } = camera;
-  const { lat, lon, headingDeg, pitchDeg, fovDeg, rangeM, mountHeightM } = camera;
+  // The range as drawn: up to the first obstacle.
+  const { lat, lon, headingDeg, pitchDeg, fovDeg, rangeM, mountHeightM } = ground.footprintPose(record);
   const health = state.healthById.get(id);
   const active = record === state.active;
   return {

@@ -31,8 +31,6 @@ const SHAPE_ID = /^cctv-(.+)-(?:ray-(?:tl|tr|br|bl)|cap|plane)$/;
 /** Which camera is active: by click, by the panel, or by hopping. */
 export class Selection {
   readonly #parts: CctvParts;
-  /** The active camera, once it has been through a whole activation. */
-  #activated: CctvRecord | null = null;
   #lastHopAt = 0;
   #lastViewContext = '';
 
@@ -58,17 +56,13 @@ export class Selection {
     });
     shown.add(stopClicks);
     this.#watchHover(viewer, shown);
-    shown.add(() => {
-      this.#activated = null;
-      if (state.active) state.active.probeClampRangeM = null;
-    });
   }
 
   setActiveCamera(id: string | null | undefined): CctvActivationResult {
     const { state } = this.#parts;
     const record = state.recordById.get(id ?? '');
     if (!record) return CCTV_ACTIVATION_RESULT.NOT_FOUND;
-    if (record === state.active && record === this.#activated) return CCTV_ACTIVATION_RESULT.UNCHANGED;
+    if (record === state.active && state.activeChosen) return CCTV_ACTIVATION_RESULT.UNCHANGED;
     this.#changeActive(record);
     return CCTV_ACTIVATION_RESULT.ACTIVATED;
   }
@@ -125,7 +119,7 @@ export class Selection {
   #changeActive(record: CctvRecord | null): void {
     const { state, ground, coverage, projections, cards, calibrations, presenter } = this.#parts;
     const previous = state.active;
-    state.active = this.#activated = record;
+    state.active = record;
     state.activeChosen = record !== null;
     state.autoHopSuspended = record === null;
     if (previous?.probeClampRangeM) {

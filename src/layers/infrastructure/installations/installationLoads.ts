@@ -107,7 +107,6 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
     const notes = [
       isStale && `Serving cached mapped context · ${records[0]?.retrievedAt ?? 'date unknown'}`,
       answer.saturated && 'Too many mapped sites in view to list them all',
-      state.hasSearchFailed && SEARCH_FAILED,
     ];
     retryDelayMs = 0;
     Object.assign(state, { records, answer, coverage, lastUpdate: Date.now(), failureReason: null });

@@ -94,6 +94,7 @@ test.each([
   const { loads, message } = setUp((url) => Response.json(url.includes('text-search') ? found : { elements: [] }));
   await loads.load({ withSearch: true });
   expect(message()).toBe(told);
+  expect(loads.state.error).toBeNull(); // the layer itself is well
 });
 
 test('the box round a subject shrinks towards the poles', () => {

@@ -37,6 +37,9 @@ export function formatMissionEventTime(timeMs: number | null): string {
   return `${iso.slice(0, 10)}\n${iso.slice(11, 19)} UTC`;
 }
 
+/** The feed's own name of a launch begins with the rocket, which many launches share. */
+export const missionTitle = ({ missionName, name }: LaunchRecord): string => missionName || name;
+
 /** The first part of a name, in upper case. */
 export function shortMissionLabel(name: string, maxLength = 24): string {
   const text = (name.trim() || 'Unnamed mission').replace(/\s+/g, ' ').split(/ [|—] /)[0]!;

@@ -6,7 +6,7 @@ import { satelliteRecordOf } from '../orbits/propagation.ts';
 import { ISS_2014 } from '../testing/testSatellites.ts';
 import { heightOf, surfaceSafeSegment } from './geometry/paths.ts';
 import { normalizeRocketLaunches, orbitInsertionOffsetSeconds, parseMissionDurationSeconds } from './launchRecord.ts';
-import { launchSiteLine, missionPathPresentation, missionRosterEntries } from './launchTexts.ts';
+import { launchSiteLine, missionPathPresentation, missionRosterEntries, missionTitle } from './launchTexts.ts';
 import { buildMission } from './mission.ts';
 import { ReplayClock } from './replay/replayClock.ts';
 import { missionAnchorHorizonVisible } from './scene/horizon.ts';
@@ -158,4 +158,12 @@ test('the replay goes through its phases, and neither a pause nor another speed 
   expect(after(0)).toEqual(halfway);
   expect(after(10)).toMatchObject({ phase: 'orbit', progress: 0.5, isOver: false });
   expect(after(7).isOver).toBe(true);
+});
+
+test('a mission goes by its own name, and by its rocket when it has none', () => {
+  const name = 'Falcon 9 | Demo';
+  expect([{ name, mission: { name: 'Demo' } }, { name }].map((raw) => missionTitle(launchOf(raw)))).toEqual([
+    'Demo',
+    name,
+  ]);
 });

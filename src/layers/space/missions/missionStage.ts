@@ -6,6 +6,7 @@ import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import type { ContactSonar } from '../../../overlay/world/overlayStage.ts';
 import { nameOf } from './launchRecord.ts';
+import { missionTitle } from './launchTexts.ts';
 import { type Mission, movePayload } from './mission.ts';
 import { MissionCamera } from './missionCamera.ts';
 import type { MissionView } from './missionView.ts';
@@ -99,14 +100,14 @@ export function createMissionStage({
     releaseCamera();
     view.selected = mission;
     present();
-    const { id, name: label, lat, lon, source, provider, status, launchSite, launchTime, orbit } = mission.launch;
+    const { id, lat, lon, source, provider, status, launchSite, launchTime, orbit } = mission.launch;
     const marker = scene.markerOf(mission);
     context.registerEntityContext(marker, {
       id: `rocket-launch:${id}`,
       layerId: MISSIONS_LAYER.id,
       layerName: MISSIONS_LAYER.name,
       source,
-      label,
+      label: missionTitle(mission.launch),
       latitude: lat,
       longitude: lon,
       properties: { launchId: id, provider, status, launchSite, launchTime, orbit: nameOf(orbit) },

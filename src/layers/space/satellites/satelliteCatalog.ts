@@ -14,6 +14,9 @@ export interface Satellite {
   point: PointPrimitive | null;
 }
 
+/** A bare number could also be the address of an aircraft. */
+const SATELLITE_PICK_PREFIX = 'satellite-';
+
 /** The dense shell moves a slice in each frame, and all of it in so many frames. */
 export const DENSE_PROPAGATION_DIVISOR = 300;
 const SCALE_BY_DISTANCE = new NearFarScalar(1e6, 1.5, 2e7, 0.6);
@@ -44,6 +47,13 @@ export class SatelliteCatalog {
     return satellite?.point ? satellite : null;
   }
 
+  /** By the id of its point. */
+  picked(pickId: string | null): Satellite | null {
+    return pickId?.startsWith(SATELLITE_PICK_PREFIX)
+      ? this.drawn(Number(pickId.slice(SATELLITE_PICK_PREFIX.length)))
+      : null;
+  }
+
   /** Skips known numbers and rejected elements. A core satellite without a position is kept, without a point. */
   add(entries: readonly TleEntry[], group: SatelliteGroup, date: Date): void {
     const gmst = gstime(date);
@@ -55,7 +65,13 @@ export class SatelliteCatalog {
       if (!satrec || (!position && group === 'dense')) continue;
       const style = pointStyleFor({ noradId, group });
       const point =
-        position && this.points.add({ ...style, id: noradId, position, scaleByDistance: SCALE_BY_DISTANCE });
+        position &&
+        this.points.add({
+          ...style,
+          id: `${SATELLITE_PICK_PREFIX}${noradId}`,
+          position,
+          scaleByDistance: SCALE_BY_DISTANCE,
+        });
       const satellite = { noradId, name: entry.name, satrec, group, launchYear: tleLineLaunchYear(entry.line1), point };
       this.byId.set(noradId, satellite);
       (group === 'dense' ? this.dense : this.core).push(satellite);

@@ -16,7 +16,10 @@ const failCore = () => {
 function drawn() {
   const drawing = sky.viewer.scene.primitives.get(0);
   const points = Array.from({ length: drawing.get(0).length }, (_, i) => drawing.get(0).get(i));
-  return { points: points.filter(({ show }) => show).map(({ id }) => id), rings: drawing.get(1).length };
+  return {
+    points: points.filter(({ show }) => show).map(({ id }) => Number(id.replace('satellite-', ''))),
+    rings: drawing.get(1).length,
+  };
 }
 
 beforeEach(async () => {

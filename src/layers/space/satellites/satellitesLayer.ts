@@ -124,8 +124,11 @@ export function createSatellitesLayer({ source, now = () => Date.now(), ...servi
     lifetime.add(
       clicks.listenForGlobeClicks(globe, {
         layerId: LAYER_ID,
-        owns: (id) => id === tracking.marker?.id || catalog.drawn(Number(id)),
-        onClick: ({ id }) => trackById(id!, { origin: 'user' }),
+        owns: (id) => id === tracking.marker?.id || catalog.picked(id),
+        onClick({ id }) {
+          const satellite = catalog.picked(id);
+          if (satellite) trackById(satellite.noradId, { origin: 'user' });
+        },
         onGroundClick: letGo,
       }),
     );

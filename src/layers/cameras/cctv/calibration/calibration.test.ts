@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { SafeStorage } from '../../../../lib/storage.ts';
 import { buildCatalogFromSources } from '../model/catalog.ts';
 import { computeFrustumGeometry, frustumCartesians, poseAxes } from '../model/frustum.ts';
-import { DEFAULT_CALIBRATION } from '../model/pose.ts';
+import { DEFAULT_CALIBRATION, ensureCameraPose, normalizeCalibration } from '../model/pose.ts';
 import { migrateRangeScaleForFloor, readCalibrationStoreV2, storeCalibration } from './calibrationStore.ts';
 import { addScaled, startGizmoDrag } from './gizmoDrag.ts';
 
@@ -48,4 +48,14 @@ test('each part of the gizmo follows the pointer', () => {
   expect(drag('handle-fov-l', capCenter, addScaled(capCenter, right, -300)).fovDeg).toBeCloseTo(46.4 - 74, 1);
   // The pitch ring is seen edge-on from here.
   expect(startGizmoDrag('ring-pitch', camera, positions, 700, rayTo(ahead))).toBeNull();
+});
+
+test('a drag of the range starts where an obstacle ends the view', () => {
+  const camera = buildCatalogFromSources([{ id: 'a', lat: 30, lon: -97, headingDeg: 0 }])[0]!;
+  const positions = frustumCartesians(computeFrustumGeometry({ ...camera, rangeM: 77 }, 0));
+  const eye = addScaled(positions.mount, poseAxes(camera, positions.mount).right, 400);
+  const ray = new Ray(eye, Cartesian3.normalize(addScaled(positions.capCenter, eye, -1), new Cartesian3()));
+  camera.calibration = normalizeCalibration(startGizmoDrag('handle-range', camera, positions, 77, ray)!(ray)!);
+  ensureCameraPose(camera);
+  expect(camera.rangeM).toBeCloseTo(77);
 });

@@ -38,10 +38,15 @@ export class Calibrations {
 
   /** Resets, patches and saves, in this order. False when the browser would not store the result. */
   run({ cameraId, reset, patch, save }: Record<string, unknown>): boolean {
-    const { state } = this.#parts;
+    const { state, ground } = this.#parts;
     const record = cameraId && typeof cameraId === 'string' ? state.recordById.get(cameraId) : state.active;
     if (!record) return true;
-    if (reset) this.#applyCalibrationPatch(record, DEFAULT_CALIBRATION);
+    if (reset) {
+      this.#pose(record, DEFAULT_CALIBRATION);
+      // The default range ends at the first obstacle, as after a click.
+      if (record === state.active) ground.runActivationObstructionProbe(record);
+      this.#settle(record, true);
+    }
     const isReset = !reset || this.#save(record);
     if (isRecord(patch)) this.#applyCalibrationPatch(record, patch);
     return save ? this.#save(record) : isReset;

@@ -1,7 +1,7 @@
 import { Cartesian3, Matrix4, Transforms } from '@cesium/engine';
 import { destinationOf, type LatLon, radians } from '../../../../../contract/geo.ts';
 import { FNV_OFFSET_BASIS, fnvStep } from '../../../../lib/fnv1a.ts';
-import type { CameraPose } from './pose.ts';
+import { type CameraPose, MIN_RANGE_M } from './pose.ts';
 
 const FRUSTUM_ASPECT = 16 / 9;
 const CAP_CLEARANCE_M = 2;
@@ -160,7 +160,7 @@ export function footprintPoseHash({
 
 /** The range that ends just before an obstacle; null when the obstacle lies beyond it. */
 export function activationProbeClampRange(rangeM: number, hitDistanceM: number): number | null {
-  return hitDistanceM > 0 && hitDistanceM < rangeM ? Math.max(12, hitDistanceM - 4) : null;
+  return hitDistanceM > 0 && hitDistanceM < rangeM ? Math.max(MIN_RANGE_M, hitDistanceM - 4) : null;
 }
 
 /** Steps of the golden angle: neighbours in the list get hues far apart. */

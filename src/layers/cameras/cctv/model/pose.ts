@@ -53,6 +53,9 @@ export interface CctvCamera extends CameraPose {
   calSource: 'manual' | null;
 }
 
+/** Nearer than this no picture stands. */
+export const MIN_RANGE_M = 12;
+
 export type CalBadge = 'calibrated' | 'curated' | 'raw-prior';
 
 export const DEFAULT_CALIBRATION: CctvCalibration = Object.freeze({
@@ -75,7 +78,7 @@ export function normalizeCalibration(values: Partial<Record<keyof CctvCalibratio
     headingDeg: field('headingDeg', -180, 180),
     pitchDeg: field('pitchDeg', -45, 45),
     fovDeg: field('fovDeg', -50, 50),
-    rangeScale: field('rangeScale', 0.35, 3, 100),
+    rangeScale: field('rangeScale', 0.01, 3, 100),
     heightM: field('heightM', -120, 240),
   };
 }
@@ -93,7 +96,8 @@ export function ensureCameraPose(camera: CctvCamera): void {
   camera.headingDeg = wrapDeg360(base.headingDeg + calibration.headingDeg);
   camera.pitchDeg = clamp(base.pitchDeg + calibration.pitchDeg, -70, 10);
   camera.fovDeg = clamp(base.fovDeg + calibration.fovDeg, 20, 130);
-  camera.rangeM = clamp(base.rangeM * calibration.rangeScale, 120, 5000);
+  // As near as an obstacle may end the view: a drag starts from there.
+  camera.rangeM = clamp(base.rangeM * calibration.rangeScale, MIN_RANGE_M, 5000);
   camera.mountHeightM = clamp(base.mountHeightM + calibration.heightM, 2, 240);
 }
 

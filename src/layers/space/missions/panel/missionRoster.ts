@@ -1,7 +1,7 @@
 import { element } from '../../../../lib/element.ts';
 import type { Lifetime } from '../../../../lib/lifetime.ts';
 import type { LaunchRecord } from '../launchRecord.ts';
-import { missionMarkerColor, missionRosterEntries, shortMissionLabel } from '../launchTexts.ts';
+import { missionMarkerColor, missionRosterEntries, missionTitle, shortMissionLabel } from '../launchTexts.ts';
 
 export interface MissionRosterActions {
   /** Both by the launch's place in the layer's list. */
@@ -80,7 +80,7 @@ export function createMissionRoster(root: HTMLElement, actions: MissionRosterAct
 }
 
 function createRow(launch: LaunchRecord, index: number): HTMLElement {
-  const label = shortMissionLabel(launch.name, 27);
+  const label = shortMissionLabel(missionTitle(launch), 27);
   const note = `${launch.provider ?? 'UNSPECIFIED OPERATOR'} · ${launch.launchTime.slice(0, 10)}`;
   return element(
     'button',

@@ -6,7 +6,7 @@ import { projectAsSeen } from '../../../../overlay/styleLens.ts';
 import type { ContactSonar } from '../../../../overlay/world/overlayStage.ts';
 import { type Path, samplePath } from '../geometry/paths.ts';
 import type { LaunchRecord } from '../launchRecord.ts';
-import { formatMissionEventTime, launchSiteLine, shortMissionLabel } from '../launchTexts.ts';
+import { formatMissionEventTime, launchSiteLine, missionTitle, shortMissionLabel } from '../launchTexts.ts';
 import { isBehindEarth } from '../scene/horizon.ts';
 import { stretchAt } from './replayCamera.ts';
 import type { MissionReplayState } from './replayClock.ts';
@@ -70,7 +70,8 @@ function replayCallout(
   isPaused: boolean,
 ): [title: string, detail: string] {
   const { phase, countdownSeconds, isLiftoff, eventTimeMs } = state;
-  const title = (what: string) => `${isPaused ? 'PAUSED · ' : ''}${what} · ${shortMissionLabel(launch.name, 22)}`;
+  const title = (what: string) =>
+    `${isPaused ? 'PAUSED · ' : ''}${what} · ${shortMissionLabel(missionTitle(launch), 22)}`;
   if (phase === 'countdown') {
     return [title(`T−${String(countdownSeconds).padStart(2, '0')}`), `LAUNCH STANDBY\n${launchSiteLine(launch)}`];
   }

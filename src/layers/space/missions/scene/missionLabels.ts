@@ -5,6 +5,7 @@ import {
   launchSiteLine,
   MATCHED_COLOR,
   MISSION_ACCENT,
+  missionTitle,
   PROJECTED_COLOR,
   shortMissionLabel,
 } from '../launchTexts.ts';
@@ -56,7 +57,7 @@ function markerEntry({ launch, site }: Mission) {
     ...LABEL,
     id: `launch:${launch.id}`,
     position: site,
-    title: shortMissionLabel(launch.name, 26),
+    title: shortMissionLabel(missionTitle(launch), 26),
     accent: MISSION_ACCENT,
     priority: Math.floor(Date.parse(launch.launchTime) / 1000),
     paintLane: 'ambient-label',
