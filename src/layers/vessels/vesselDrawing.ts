@@ -9,7 +9,7 @@ import { cameraHorizonOccluder, cameraPoseSignature } from '../../overlay/sprite
 import { ambientCardCapacityForViewport, vesselOverlayCard } from '../../overlay/world/vesselCards.ts';
 import type { WorldOverlayEntry } from '../../overlay/worldOverlayEntry.ts';
 import { CardPicker } from './cardPicker.ts';
-import { buildSelectedVesselCard, buildVesselCard, labelPriority, VESSEL_CARD_PREFIX } from './vesselLabels.ts';
+import { buildSelectedVesselCard, buildVesselCard, labelPriority } from './vesselLabels.ts';
 import { SHIP_ICON_PX, shipIcon, shipScale, vesselCourseDeg } from './vesselLook.ts';
 import type { VesselRecord } from './vesselStore.ts';
 
@@ -209,12 +209,11 @@ export class VesselDrawing {
   }
 
   #toEntry(card: WorldOverlayEntry): WorldOverlayEntry {
-    const mmsi = card.id.slice(VESSEL_CARD_PREFIX.length);
     return vesselOverlayCard({
       ...card,
       actionable: true,
-      accessibilityLabel: `Focus vessel ${card.title}, MMSI ${mmsi}`,
-      activate: () => this.#options.onActivate(mmsi),
+      accessibilityLabel: `Focus vessel ${card.title}, MMSI ${card.id}`,
+      activate: () => this.#options.onActivate(card.id),
     });
   }
 

@@ -5,7 +5,6 @@ import type { VesselRecord } from './vesselStore.ts';
 
 /** What the cards and the HUD say about a vessel. */
 
-export const VESSEL_CARD_PREFIX = 'vessel:';
 const SELECTED_PRIORITY = 100_000;
 const HUD_ELEMENT_ID = 'hud-ais-vessel';
 
@@ -17,7 +16,7 @@ export function buildVesselCard(record: VesselRecord, position: Cartesian3): Wor
   ];
   const line = facts.filter(Boolean).join(' · ');
   return {
-    id: VESSEL_CARD_PREFIX + record.mmsi,
+    id: record.mmsi,
     position,
     gapPx: 10,
     accent: vesselTypeAccent(record.type),
@@ -72,7 +71,7 @@ function vesselHudText(record: VesselRecord): string {
   const heading = formatDegrees(record, 'DEG') || '--DEG';
   return [
     `AIS: ${trimHudValue(name, 32)}`,
-    `${trimHudValue(type || 'VESSEL', 24)}  SPD: ${formatSpeed(speed)}  HDG: ${heading}`,
+    `${trimHudValue(aisShipTypeName(type) || 'VESSEL', 24)}  SPD: ${formatSpeed(speed)}  HDG: ${heading}`,
     `MMSI: ${mmsi}  ${formatPositionTime(record)}${missedRefreshes > 0 ? '  · STALE' : ''}`,
   ].join('\n');
 }

@@ -5,7 +5,7 @@ import { requestWorldFocus } from '../../overlay/camera/worldFocus.ts';
 import { isClickGesture } from '../../overlay/picking/clickGesture.ts';
 import type { ContextEntity } from '../../overlay/selection/entityContext.ts';
 import { AIS_LAYER_ID, type VesselDrawing } from './vesselDrawing.ts';
-import { displayVesselName, updateSelectedVesselHud, VESSEL_CARD_PREFIX } from './vesselLabels.ts';
+import { displayVesselName, updateSelectedVesselHud } from './vesselLabels.ts';
 import type { VesselRecord, VesselStore } from './vesselStore.ts';
 import type { VesselsSource } from './vesselsSource.ts';
 import { AIS_TRAIL_LOOK, startVesselTrail, type VesselTrail } from './vesselTrail.ts';
@@ -40,7 +40,7 @@ export class VesselSelection {
       clicks.listenForGlobeClicks(viewer, {
         layerId: AIS_LAYER_ID,
         owns: (id) => store.byMmsi.has(id),
-        onClick: ({ id }) => this.selectAndFocus(id!.replace(VESSEL_CARD_PREFIX, '')),
+        onClick: ({ id }) => this.selectAndFocus(id!),
         onGroundClick: ({ gesture }) => isClickGesture(gesture) && this.clear(),
       }),
     );

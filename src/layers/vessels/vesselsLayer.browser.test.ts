@@ -45,7 +45,9 @@ test('shows cards that keep their distance, and a selected vessel until it leave
   server.body = { rows: others };
   await layer.update();
   expect(cards()[0]).toBe('TRADER 0 | TANKER · 18.0KT · 91° | → HAMBURG | MMSI 211000000 · POS: 12:30:05Z · STALE');
-  expect(hud.textContent).toBe('AIS: TRADER 0\n84  SPD: 18.0KT  HDG: 91DEG\nMMSI: 211000000  POS: 12:30:05Z  · STALE');
+  expect(hud.textContent).toBe(
+    'AIS: TRADER 0\nTANKER  SPD: 18.0KT  HDG: 91DEG\nMMSI: 211000000  POS: 12:30:05Z  · STALE',
+  );
   for (let round = 0; round < 3; round++) await layer.update();
   expect([layer.getSelectedInfo(), hud.textContent, trail]).toEqual([null, 'AIS: --', []]);
 

@@ -1,6 +1,7 @@
 import { clamp } from '../../lib/clamp.ts';
 
-const BRACKET_ALPHA_STEPS = 4;
+/** So fine that the faint brackets around the keyhole keep their strength, or go where they would hardly show. */
+const BRACKET_ALPHA_STEPS = 20;
 /** A path is kept until one of its brackets has moved farther than this, which nobody can see. */
 const UNSEEN_MOVE_PX = 1 / 16;
 
@@ -20,13 +21,14 @@ export class BracketPaths {
   }
 
   add(color: string, opacity: number, x: number, y: number, halfWidth: number, halfHeight: number): void {
+    const step = Math.round(clamp(opacity, 0, 1) * BRACKET_ALPHA_STEPS);
+    if (step === 0) return;
     let steps = this.#byColor.get(color);
     if (!steps) {
       steps = Array.from({ length: BRACKET_ALPHA_STEPS }, () => new BracketGroup());
       this.#byColor.set(color, steps);
     }
-    const index = clamp(Math.ceil(opacity * BRACKET_ALPHA_STEPS), 1, BRACKET_ALPHA_STEPS) - 1;
-    steps[index]!.add(x, y, halfWidth, halfHeight);
+    steps[step - 1]!.add(x, y, halfWidth, halfHeight);
   }
 
   forEach(stroke: (path: Path2D, color: string, alpha: number) => void): void {

@@ -1,5 +1,6 @@
 import { arbiterHeapCapacity, BoundedCandidateHeap, overlayCohortHash } from '../labels/candidateHeap.ts';
 import { LabelArbiter, type LabelRenderEntry } from '../labels/labelArbiter.ts';
+import type { LabelRect } from '../labels/labelGrid.ts';
 import { allocateLabelQuotas, type LabelStrategy } from '../labels/labelQuotas.ts';
 import { labelTemporalAlpha } from '../labels/labelState.ts';
 import type { OverlayFrameContext } from '../world/paintLanes.ts';
@@ -40,12 +41,18 @@ export class CalloutChoice {
   #frame!: OverlayFrameContext;
   #live = new Map<string, Set<unknown>>();
   #incumbents = new Map<string, Set<unknown>>();
+  /** Per layer the ids of the things that show a card, and where the cards are. */
+  readonly #carded = new Map<string, Set<unknown>>();
+  readonly #cardRects: LabelRect[] = [];
 
   startFrame(frame: OverlayFrameContext, willSolve: boolean): void {
     const now = frame.timestamp;
     this.#frame = frame;
     this.#live = this.arbiter.liveIdentities({ now });
-    if (willSolve) this.#incumbents = this.arbiter.liveIdentities({ includeFading: false, now });
+    if (willSolve) {
+      this.#incumbents = this.arbiter.liveIdentities({ includeFading: false, now });
+      this.#noteCards(frame);
+    }
     this.#current.clear();
     this.#layers.clear();
     this.placementBuildCount = 0;
@@ -56,9 +63,13 @@ export class CalloutChoice {
     return this.#live.get(layerId);
   }
 
-  /** Enters an object for the choice of this frame. The record must stay as it is until `solve`. */
+  /**
+   * Enters an object for the choice of this frame, unless a card names it already. The record must stay as it is until
+   * `solve`.
+   */
   enter(sighting: Sighting): void {
     const { layerId, sourceId } = sighting;
+    if (this.#carded.get(layerId)?.has(sourceId)) return;
     let layer = this.#layers.get(layerId);
     if (!layer) {
       layer = { heap: new BoundedCandidateHeap(), demand: 0 };
@@ -94,7 +105,8 @@ export class CalloutChoice {
       cohortByLayer[id] = callouts.length;
       cohort.push(...callouts);
     }
-    this.arbiter.solve(cohort, { capacity, strategy, layerWeights, demandByLayer, now: this.#frame.timestamp });
+    const { timestamp: now } = this.#frame;
+    this.arbiter.solve(cohort, { capacity, strategy, layerWeights, demandByLayer, now, taken: this.#cardRects });
     this.summary = { demandByLayer, cohortByLayer, cohortCount: cohort.length };
     this.#callouts = new Map(this.#current);
     for (const { key, lastCandidate } of this.arbiter.states.values()) this.#callouts.set(key, lastCandidate);
@@ -111,6 +123,18 @@ export class CalloutChoice {
       if (labelTemporalAlpha(state, now) !== (state.selected ? 1 : 0)) return true;
     }
     return false;
+  }
+
+  #noteCards({ cards, cardCount }: OverlayFrameContext): void {
+    this.#carded.clear();
+    this.#cardRects.length = 0;
+    for (let index = 0; index < cardCount; index += 1) {
+      const { layerId, sourceId, placement } = cards[index]!;
+      const ids = this.#carded.get(layerId);
+      if (ids) ids.add(sourceId);
+      else this.#carded.set(layerId, new Set([sourceId]));
+      if (placement) this.#cardRects.push(placement.rect);
+    }
   }
 
   /** Every callout goes at once, without a fade. */

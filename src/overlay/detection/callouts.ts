@@ -1,17 +1,13 @@
-import type { Cartesian3 } from '@cesium/engine';
 import { keyholeLabelAlphaFromGeometry } from '../keyhole.ts';
 import type { CohortRank } from '../labels/candidateHeap.ts';
 import type { LabelCandidate, LabelPlacement } from '../labels/labelArbiter.ts';
 import { measureTrackLabel, rectIntersectsAny } from '../labels/labelKit.ts';
-import { horizonVisibilityFactor } from '../sprites/horizonVisibility.ts';
 import type { OverlayFrameContext } from '../world/paintLanes.ts';
 
 /** An object on the screen that competes for a callout. Filled anew in every frame. */
 export interface Sighting extends CohortRank {
   layerId: string;
   sourceId: string | number;
-  type: string;
-  position: Cartesian3;
   x: number;
   y: number;
   halfWidth: number;
@@ -41,8 +37,6 @@ const CORNERS = [
 const GAP_X_PX = 8;
 const GAP_Y_PX = 12;
 const MARGIN_PX = 4;
-/** Against the sky a plate would be a dark patch, and the text reads without it. */
-const SKY_PLATE_OPACITY = 0.22;
 
 export function labelCandidateKey(layerId: string, sourceId: string | number): string {
   return `${layerId}:${sourceId}`;
@@ -54,7 +48,6 @@ export class Callout implements LabelCandidate {
   readonly layerId: string;
   readonly sourceId: string | number;
   readonly placements: CalloutPlacement[] = [];
-  type = 'UNK';
   priority = 0;
   screenX = 0;
   screenY = 0;
@@ -62,7 +55,6 @@ export class Callout implements LabelCandidate {
   keyholeAlpha = 0;
   color = '';
   sonarFactor = 1;
-  plateScale = 1;
   primary = '';
   micro = '';
   /** Where the texts stand within the card. */
@@ -90,13 +82,11 @@ export class Callout implements LabelCandidate {
     if (primary !== this.primary || micro !== this.micro) this.size = measureTrackLabel(primary, micro, digitWidthPx);
     this.primary = primary;
     this.micro = micro;
-    this.type = sighting.type;
     this.priority = sighting.cohortPriority;
     this.screenX = sighting.x;
     this.screenY = sighting.y;
     this.color = sighting.color;
     this.sonarFactor = sighting.sonarFactor;
-    this.plateScale = 1 + (SKY_PLATE_OPACITY - 1) * horizonVisibilityFactor(frame.cameraPosition, sighting.position);
     this.#place(sighting, frame);
     return this.placements.length > 0;
   }

@@ -15,7 +15,10 @@ export interface DetectionRequest {
 /** One thing that a layer offers for a bracket and, if it wins a place, a callout. */
 export interface DetectableObject {
   readonly position: Cartesian3;
-  /** The same for as long as the layer has the thing; `id` stands in. */
+  /**
+   * The same for as long as the layer has the thing; `id` stands in. While the layer shows a card of this id, the thing
+   * gets no callout.
+   */
   readonly sourceId?: string | number;
   /** The callout's first text. */
   readonly id: string;

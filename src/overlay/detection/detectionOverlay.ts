@@ -172,7 +172,8 @@ export class DetectionOverlay {
     const isSuspended = this.#suspendReason !== null;
     for (const lane of lanes) lane.setActive(this.#isOn && !isSuspended);
     const { surface } = lanes[0];
-    if (surface) Object.assign(surface.style, { display: this.#isOn ? '' : 'none', opacity: isSuspended ? '0' : '1' });
+    // The painter shows it again, once there is something on it.
+    if (surface && (!this.#isOn || isSuspended)) surface.style.display = 'none';
     governorRequestRender('detection-visibility');
   }
 

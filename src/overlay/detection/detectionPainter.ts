@@ -83,7 +83,7 @@ export class DetectionPainter {
   /** Paints nothing until the next frame has run. The callouts keep their places. */
   hide(): void {
     this.#recordCount = 0;
-    this.#scan.transitBrackets.clear();
+    this.#scan.rimmedBrackets.clear();
     this.#cancelSonarCadence();
   }
 
@@ -131,10 +131,12 @@ export class DetectionPainter {
     }
   }
 
-  paintCalloutLane({ ctx }: OverlayFrameContext): void {
-    this.#scan.transitBrackets.forEach((path, color, alpha) => {
+  paintCalloutLane(frame: OverlayFrameContext): void {
+    const { ctx } = frame;
+    this.#scan.rimmedBrackets.forEach((path, color, alpha) => {
       paintTransitBracket(ctx, path, color, alpha * this.#bracketAlpha);
     });
+    clearUnderPanels(frame);
     ctx.textAlign = 'left';
     ctx.textBaseline = 'alphabetic';
     for (let index = 0; index < this.#recordCount; index += 1) {
@@ -200,6 +202,7 @@ export class DetectionPainter {
     const { observationCount, visibleCount } = this.#scan.counts;
     this.#recordCount = this.#fadingCount = 0;
     this.#didSolve = willSolve && observationCount > 0;
+    let hasPicture = mode === 'SPARSE' || debug;
     if (this.#didSolve) this.#solve();
     if (willSolve) this.#solvedAtMs = timestamp;
     this.solveDirty = false;
@@ -212,12 +215,15 @@ export class DetectionPainter {
         ctx.globalAlpha = alpha * this.#bracketAlpha;
         ctx.strokeStyle = color;
         ctx.stroke(path);
+        hasPicture = true;
       });
-      // The HUD's corners lie below this surface, and brackets would strike through their text.
-      for (const { x, y, w, h, hard } of frame.uiRects) if (hard) ctx.clearRect(x, y, w, h);
+      clearUnderPanels(frame);
       this.#fillCalloutRecords(fadeIn);
     }
 
+    // The browser blends the whole surface into every frame, so scanlines alone aren't worth showing it.
+    frame.surface.style.display = hasPicture ? '' : 'none';
+    if (!hasPicture) return;
     paintScanlines(frame, style);
     if (mode === 'SPARSE') paintSparseGuide(frame, style);
     if (!debug) return;
@@ -250,6 +256,7 @@ export class DetectionPainter {
       this.#records[this.#recordCount] ??= {
         font: AMBIENT_LABEL_STYLE.font,
         microFont: AMBIENT_LABEL_STYLE.microFont,
+        plate: AMBIENT_LABEL_STYLE.plate,
       } as never;
       const record = Object.assign(this.#records[this.#recordCount]!, placement.rect);
       this.#recordCount += 1;
@@ -265,8 +272,6 @@ export class DetectionPainter {
       record.leadFromY = placement.leadFromY;
       record.leadToX = placement.leadToX;
       record.leadToY = placement.leadToY;
-      record.plate = candidate.type === 'SAT' ? style.calloutPlateSpace : style.calloutPlate;
-      record.plateScale = candidate.plateScale;
       record.accent = candidate.color;
       record.label = style.label;
     }
@@ -295,4 +300,9 @@ export class DetectionPainter {
     this.#sonarTimer = undefined;
     this.#sonarPaintedAtMs = Number.NEGATIVE_INFINITY;
   }
+}
+
+/** Brackets would strike through the page's texts, or shine through its panels. */
+function clearUnderPanels({ ctx, uiRects }: OverlayFrameContext): void {
+  for (const { x, y, w, h } of uiRects) ctx.clearRect(x, y, w, h);
 }

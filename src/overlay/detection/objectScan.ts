@@ -30,8 +30,8 @@ function detectionPriority({ tier, type }: DetectableObject): number {
 /** One pass over the objects of all layers: brackets for those in view, and their entry into the choice of callouts. */
 export class ObjectScan {
   readonly brackets = new BracketPaths(appendCornerBracket);
-  /** Drawn on the common canvas, where their dark underlay shows. */
-  readonly transitBrackets = new BracketPaths(appendTransitBracket);
+  /** Of transit and of what the user chose. Drawn on the common canvas, where their dark underlay shows. */
+  readonly rimmedBrackets = new BracketPaths(appendTransitBracket);
   counts = emptyCounts();
 
   readonly #choice: CalloutChoice;
@@ -53,7 +53,7 @@ export class ObjectScan {
 
   clear(): void {
     this.brackets.clear();
-    this.transitBrackets.clear();
+    this.rimmedBrackets.clear();
     this.counts = emptyCounts();
   }
 
@@ -108,7 +108,7 @@ export class ObjectScan {
       const drawn = opacity * swept;
       const color = style.tiers[resolveTier(object)] ?? style.line;
       if (drawn > 0) {
-        (isTransit ? this.transitBrackets : this.brackets).add(color, drawn, x, y, halfWidth, halfHeight);
+        (isTransit || skipLabel ? this.rimmedBrackets : this.brackets).add(color, drawn, x, y, halfWidth, halfHeight);
         counts.visibleCount += 1;
         if (drawn >= 1) counts.bracketOpacityCounts.full += 1;
         else counts.bracketOpacityCounts.partial += 1;
@@ -129,8 +129,6 @@ export class ObjectScan {
       used += 1;
       sighting.layerId = layerId;
       sighting.sourceId = sourceId;
-      sighting.type = object.type ?? 'UNK';
-      sighting.position = position;
       sighting.x = x;
       sighting.y = y;
       sighting.halfWidth = halfWidth;

@@ -47,5 +47,6 @@ export const THUMBNAIL_CARD_STYLE = Object.freeze({
 export const AMBIENT_LABEL_STYLE = Object.freeze({
   font: '10px "JetBrains Mono", monospace',
   microFont: '9px "JetBrains Mono", monospace',
+  plate: 'rgba(4, 12, 16, 0.75)',
   glowPx: 3,
 });

@@ -4,9 +4,6 @@ export interface DetectionStyle {
   line: string;
   label: string;
   labelBg: string;
-  calloutPlate: string;
-  /** Plate of things in orbit, which are read against the dark. */
-  calloutPlateSpace: string;
   glow: string;
   dim: string;
   cardBorder: string;
@@ -32,8 +29,6 @@ export const DETECTION_STYLES: Readonly<Record<string, DetectionStyle>> & { read
     line: 'rgba(255, 176, 56, 0.88)',
     label: 'rgba(255, 216, 128, 0.95)',
     labelBg: 'rgba(30, 12, 0, 0.72)',
-    calloutPlate: 'rgba(30, 12, 0, 0.48)',
-    calloutPlateSpace: 'rgba(30, 12, 0, 0.56)',
     glow: 'rgba(255, 176, 56, 0.45)',
     dim: 'rgba(214, 178, 120, 0.66)',
     cardBorder: 'rgba(255, 216, 128, 0.12)',
@@ -57,8 +52,6 @@ export const DETECTION_STYLES: Readonly<Record<string, DetectionStyle>> & { read
     line: 'rgba(120, 255, 130, 0.9)',
     label: 'rgba(225, 255, 210, 0.97)',
     labelBg: 'rgba(6, 16, 6, 0.78)',
-    calloutPlate: 'rgba(6, 16, 6, 0.48)',
-    calloutPlateSpace: 'rgba(6, 16, 6, 0.56)',
     glow: 'rgba(120, 255, 120, 0.42)',
     dim: 'rgba(160, 210, 160, 0.66)',
     cardBorder: 'rgba(225, 255, 210, 0.12)',
@@ -82,8 +75,6 @@ export const DETECTION_STYLES: Readonly<Record<string, DetectionStyle>> & { read
     line: 'rgba(255, 224, 170, 0.95)',
     label: 'rgba(255, 236, 208, 0.98)',
     labelBg: 'rgba(20, 20, 20, 0.66)',
-    calloutPlate: 'rgba(20, 20, 20, 0.46)',
-    calloutPlateSpace: 'rgba(20, 20, 20, 0.54)',
     glow: 'rgba(255, 224, 170, 0.42)',
     dim: 'rgba(214, 200, 176, 0.66)',
     cardBorder: 'rgba(255, 236, 208, 0.12)',
@@ -107,8 +98,6 @@ export const DETECTION_STYLES: Readonly<Record<string, DetectionStyle>> & { read
     line: 'rgba(0, 244, 255, 0.9)',
     label: 'rgba(200, 250, 255, 0.97)',
     labelBg: 'rgba(2, 18, 26, 0.66)',
-    calloutPlate: 'rgba(2, 18, 26, 0.46)',
-    calloutPlateSpace: 'rgba(2, 18, 26, 0.54)',
     glow: 'rgba(0, 244, 255, 0.4)',
     dim: 'rgba(150, 200, 215, 0.66)',
     cardBorder: 'rgba(255, 255, 255, 0.12)',

@@ -46,6 +46,16 @@ test('a label on show keeps its place beside newcomers, until another layer join
   expect([...arbiter.selectedKeys].sort()).toEqual(['better', 'other']);
 });
 
+test('labels that drift together change sides, and go when no side is free', () => {
+  const arbiter = new LabelArbiter();
+  const at = (...places: number[]) => places.map((x, index) => label('abc'[index]!, x));
+  arbiter.solve(at(0, 100, 200), { ...OPTIONS, now: 0 });
+  arbiter.solve(at(0, 20, 40), { ...OPTIONS, now: 100 });
+
+  expect([...arbiter.selectedKeys]).toEqual(['a', 'b']);
+  expect(sides(arbiter, 500)).toEqual({ a: 'above', b: 'below' });
+});
+
 test('labels that would be steady leave rather than overlap or change sides', () => {
   const arbiter = new LabelArbiter();
   const steady = { ...OPTIONS, steady: 'still' as const };

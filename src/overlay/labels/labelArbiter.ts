@@ -18,6 +18,8 @@ export type { LabelCandidate, LabelPlacement, LabelState } from './labelState.ts
 
 /** Room a new label needs on every side. */
 const NEW_LABEL_GAP_PX = 4;
+/** One on show needs less to keep its side, lest it goes as soon as a neighbour comes a little closer. */
+const SHOWN_LABEL_GAP_PX = 1;
 /** With so little room a steady solve takes a label off. */
 export const KEPT_LABEL_GAP_PX = 4;
 /** A new label needs more, lest rounding to whole pixels takes it off again; and much more in a moving picture. */
@@ -264,18 +266,14 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
     if (this.#seen.size > 4 * count + 64) this.#seen.clear();
   }
 
-  /** Labels on show come first, up to their layer's quota, and keep a place even if it touches another layer's. */
+  /** Labels on show come first, up to their layer's quota. One without a free place goes. */
   #keepIncumbents(layer: Competitor): void {
     const incumbents = this.#entrants
       .filter((entrant) => entrant.shown && entrant.layer === layer)
       .sort((a, b) => Number(this.#isYoung(b)) - Number(this.#isYoung(a)) || compareIncumbents(a, b));
     for (const entrant of incumbents) {
       if (layer.accepted >= layer.quota || !this.#mayTry(entrant)) continue;
-      // Its own side before all others, and free places before those that touch another layer's.
-      const placement =
-        this.#freePlacement(entrant) ??
-        placementOn(entrant.candidate, entrant.state!.corner) ??
-        entrant.candidate.placements.find(({ rect }) => isValid(rect));
+      const placement = this.#freePlacement(entrant);
       if (placement) this.#accept(entrant, placement);
     }
   }
@@ -294,10 +292,11 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
     if (placement && this.#crowd.hasRoom(placement.rect, KEPT_LABEL_GAP_PX)) this.#accept(entrant, placement);
   }
 
+  /** Its own side before all others. */
   #freePlacement({ candidate, state }: Entrant<Candidate>): LabelPlacement | undefined {
-    const isFree = ({ rect }: LabelPlacement) => isValid(rect) && this.#crowd.hasRoom(rect, NEW_LABEL_GAP_PX);
     const kept = placementOn(candidate, state!.corner);
-    return kept && isFree(kept) ? kept : candidate.placements.find(isFree);
+    if (kept && this.#crowd.hasRoom(kept.rect, SHOWN_LABEL_GAP_PX)) return kept;
+    return candidate.placements.find(({ rect }) => isValid(rect) && this.#crowd.hasRoom(rect, NEW_LABEL_GAP_PX));
   }
 
   #isFull(): boolean {

@@ -187,8 +187,6 @@ export function leaderAnimation(
 /** A one-line label on its plate, for painters with layouts of their own. */
 export interface LabelPlate extends LabelRect {
   plate: string;
-  /** Opacity of the plate beside that of its text. */
-  plateScale?: number;
   accent: string;
   leadFromX: number;
   leadFromY: number;
@@ -213,12 +211,11 @@ export function paintLabelPlate(ctx: CanvasRenderingContext2D, plate: LabelPlate
   ctx.strokeStyle = plate.accent;
   ctx.lineWidth = 1;
   ctx.stroke();
-  ctx.globalAlpha = alpha * (plate.plateScale ?? 1);
+  ctx.globalAlpha = alpha;
   ctx.beginPath();
   ctx.roundRect(plate.x, plate.y, plate.w, plate.h, STYLE.radius);
   ctx.fillStyle = plate.plate;
   ctx.fill();
-  ctx.globalAlpha = alpha;
   ctx.fillStyle = plate.label;
   ctx.font = plate.font;
   ctx.fillText(plate.primary, plate.primaryX, plate.baseline);

@@ -121,6 +121,8 @@ export class OverlayStage {
       keyhole,
       uiRects: [],
       uiRectCount: 0,
+      cards: arrangement.shown,
+      cardCount: 0,
       layoutRevision: 0,
     };
 
@@ -198,6 +200,7 @@ export class OverlayStage {
       cameraMoving: this.#cameraMoving,
     });
     this.#solvePending = false;
+    this.#frame.cardCount = arrangement.count;
     const arrangedAt = performance.now();
     this.projectionMs = arrangedAt - now;
     const animating = this.#paint(now);

@@ -1,5 +1,6 @@
 import type { Cartesian3, Matrix4 } from '@cesium/engine';
 import type { KeyholeGeometry } from '../keyhole.ts';
+import type { LabelPlacement } from '../labels/labelState.ts';
 import type { StyleLens } from '../styleLens.ts';
 import { type PaintLane, WORLD_OVERLAY_PAINT_LANES } from '../worldOverlayEntry.ts';
 import type { Horizon } from './horizon.ts';
@@ -27,6 +28,9 @@ export interface OverlayFrameContext {
   /** The page's panels, and how many there are. */
   uiRects: readonly OccluderRect[];
   uiRectCount: number;
+  /** The labels and cards of this frame; only the first `cardCount` belong to it. */
+  cards: readonly { readonly layerId: string; readonly sourceId: string; readonly placement: LabelPlacement | null }[];
+  cardCount: number;
   /** Grows whenever the canvases or the panels change their size or place. */
   layoutRevision: number;
 }

@@ -1,0 +1,79 @@
+import { Cartesian3, Matrix4 } from '@cesium/engine';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { getKeyholeGeometry } from '../keyhole.ts';
+import { DETECTION_STYLES } from '../labels/detectionStyles.ts';
+import { rectIntersectsAny } from '../labels/labelKit.ts';
+import type { OverlayFrameContext } from '../world/paintLanes.ts';
+import type { DetectableObject } from './detectableObject.ts';
+import { DetectionPainter } from './detectionPainter.ts';
+
+beforeAll(() => {
+  vi.stubGlobal('document', { documentElement: { dataset: {} } });
+  vi.stubGlobal(
+    'Path2D',
+    class {
+      moveTo() {}
+      lineTo() {}
+    },
+  );
+});
+afterAll(() => {
+  vi.unstubAllGlobals();
+});
+
+test('what shows a card gets no callout, and the others keep clear of the card', () => {
+  const rect = { x: 510, y: 200, w: 200, h: 98 };
+  const cards = [{ layerId: 'ships', sourceId: 'a', placement: { corner: 'above', rect } }];
+  const alone = paint([ship('a', 500), ship('b', 540)]);
+  const beside = paint([ship('a', 500), ship('b', 540)], { cards, cardCount: 1 });
+
+  expect(alone.labeledKeys).toEqual(['ships:a', 'ships:b']);
+  expect(rectIntersectsAny(rect, alone.calloutRects)).toBe(true);
+  expect(beside.labeledKeys).toEqual(['ships:b']);
+  expect(rectIntersectsAny(rect, beside.calloutRects)).toBe(false);
+});
+
+test('the surface shows only while there are brackets on it', () => {
+  expect(paint([]).display).toBe('none');
+  expect(paint([ship('a', 500)]).display).toBe('');
+  // These get a dark rim, which only the common canvas can show.
+  expect(paint([{ ...ship('a', 500), tier: 'transit_bus' }]).display).toBe('none');
+  expect(paint([{ ...ship('a', 500), skipLabel: true }]).display).toBe('none');
+  // Around the keyhole brackets are too faint to be seen.
+  expect(paint([ship('a', 20)]).display).toBe('none');
+});
+
+/** In the middle of the window's height. */
+function ship(id: string, x: number): DetectableObject {
+  return { position: new Cartesian3(x / 500 - 1, 0, 0), sourceId: id, id, type: 'SEA' };
+}
+
+function paint(objects: DetectableObject[], given: Partial<OverlayFrameContext> = {}) {
+  const painter = new DetectionPainter({
+    viewer: { camera: { positionCartographic: { height: 10_000 } } } as never,
+    layers: [{ id: 'ships', getDetectableObjects: () => objects }],
+    view: { profile: 'DENSE', densityPct: 100, allocationStrategy: 'ELASTIC', style: DETECTION_STYLES._default },
+    debug: false,
+  });
+  const surface = { style: { display: '' } };
+  const frame = {
+    canvas: { dataset: {} },
+    surface,
+    ctx: { measureText: () => ({ width: 60 }), stroke() {}, fillRect() {} },
+    width: 1000,
+    height: 600,
+    viewProjectionMatrix: Matrix4.IDENTITY,
+    lens: { shrinkAt: () => 1 },
+    cameraPosition: new Cartesian3(),
+    occluder: { isPointVisible: () => true },
+    keyhole: getKeyholeGeometry(1000, 600),
+    uiRects: [],
+    cards: [],
+    cardCount: 0,
+    ...given,
+  } as unknown as OverlayFrameContext;
+  // The second frame shows what the first one chose.
+  for (const timestamp of [1000, 1400]) painter.paintDetectionLane(Object.assign(frame, { timestamp }));
+  const { labeledKeys, calloutRects } = painter.readDiagnostics()!;
+  return { labeledKeys: labeledKeys.toSorted(), calloutRects, display: surface.style.display };
+}
