@@ -38,7 +38,7 @@ test('a weak, bad or repeated feature costs only itself', async () => {
     quake('deep', 4, [0, 0, 300]),
   ];
   const { layer, update, labels } = setUp(Response.json({ features }));
-  expect(await update()).toBe(true);
+  await update();
   expect(labels()).toEqual(['a M6.0 rgb(255,165,0)', 'event-5 M2.5 rgb(255,0,0)', 'deep M4.0 rgb(255,255,0)']);
   expect(layer.getAnalystRecords(2)[1]).toEqual({
     id: 'QUAKE-0001',
@@ -54,11 +54,13 @@ test('a weak, bad or repeated feature costs only itself', async () => {
 test('a failure keeps the picture and says why; switching off takes it away', async () => {
   const { layer, viewer, update, labels } = setUp(Response.json({ features: [quake('a', 5)] }), Response.json({}));
   await update();
-  expect(await update()).toBe(false);
+  // False would switch the layer off, if this were its first answer.
+  expect(await update()).not.toBe(false);
   expect(layer.getStats()).toMatchObject({ count: 1, error: 'Malformed USGS response' });
   expect(viewer.dataSources.get(0).entities.getById('earthquake:a')!.ellipse!.semiMajorAxis!.getValue()).toBe(32_000);
 
   layer.disable();
   await expect.poll(() => viewer.dataSources.length).toBe(0);
-  expect([labels(), layer.getAnalystRecords(9), await update()]).toEqual([[], [], false]);
+  await update();
+  expect([labels(), layer.getAnalystRecords(9)]).toEqual([[], []]);
 });

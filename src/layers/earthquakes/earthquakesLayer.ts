@@ -54,8 +54,10 @@ export function createEarthquakesLayer({ source, overlay, render }: EarthquakesL
       on.add(() => overlay.clearSource(EARTHQUAKE_OVERLAY_SOURCE_ID));
       on.add(feed.cancel);
     },
-    /** If the first request fails, the layer switches off again; a later failure keeps the last data. */
-    update: async (_viewer, { signal }) => on !== null && feed.update(signal),
+    /** Never refuses: a failure stands in the stats, and the manager asks again. */
+    async update(_viewer, { signal }) {
+      if (on) await feed.update(signal);
+    },
     disable,
     destroy() {
       disable();

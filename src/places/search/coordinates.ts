@@ -1,9 +1,10 @@
 import { isValidPoint } from '../../../contract/places.ts';
 
 const BEFORE_SECOND_PART = /\s+(?=(?:[NSEW]\s*)?[+-]?[\d.])/i;
-const PART = /^([NSEW])?\s*([+-])?(\d+(?:\.\d*)?|\.\d+)\s*°?\s*([NSEW])?$/i;
+const PART =
+  /^([NSEW])?\s*([+-])?(\d+(?:\.\d*)?|\.\d+)\s*(?:°\s*(?:([0-5]?\d(?:\.\d*)?)\s*['′]\s*)?(?:([0-5]?\d(?:\.\d*)?)\s*["″]\s*)?)?([NSEW])?$/i;
 
-/** Reads "40.7, -74" or "74 W, 40.7 N". Without letters the latitude comes first. */
+/** Reads "40.7, -74", "74 W, 40.7 N" or 40°42'0"N 74°0'0"W. Without letters the latitude comes first. */
 export function parseCoordinateText(text: string): { lat: number; lon: number; label: string } | null {
   const parts = text
     .trim()
@@ -23,9 +24,10 @@ function formatCoordinateLabel(lat: number, lon: number): string {
 }
 
 function readPart(part: string): { value: number; axis?: 'lat' | 'lon' } | null {
-  const [, before, sign, digits, after] = PART.exec(part.toUpperCase()) ?? [];
+  const [, before, sign, digits, minutes = 0, seconds = 0, after] = PART.exec(part.toUpperCase()) ?? [];
   const letter = before ?? after;
   if (!digits || (before && after) || (letter && sign)) return null;
-  const value = Number(digits) * (sign === '-' || letter === 'S' || letter === 'W' ? -1 : 1);
+  const size = Number(digits) + Number(minutes) / 60 + Number(seconds) / 3600;
+  const value = size * (sign === '-' || letter === 'S' || letter === 'W' ? -1 : 1);
   return letter ? { value, axis: 'NS'.includes(letter) ? 'lat' : 'lon' } : { value };
 }

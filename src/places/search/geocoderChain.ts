@@ -19,14 +19,22 @@ export function createGeocoderChain({
   providers,
   signal: lifetime,
   timeoutMs = 12_000,
-  now,
+  now = Date.now,
 }: GeocoderChainOptions): Geocoder {
   const cache = createOutcomeCache(now);
 
-  async function askInTurn(text: string, bias: string | null, signal: AbortSignal): Promise<GeocodeOutcome> {
+  /** Each has its share of the time that is left, so that one that hangs can't use up the others'. */
+  async function askInTurn(text: string, bias: string | null, caller?: AbortSignal): Promise<GeocodeOutcome> {
+    const endsAt = now() + timeoutMs;
     let answered = providers.length > 0;
     for (const [index, provider] of providers.entries()) {
-      const outcome = await raceWithAbort(provider.geocode(text, { bias, signal }), signal);
+      const shareMs = Math.ceil(Math.max(0, endsAt - now()) / (providers.length - index));
+      const signal = joinSignals(caller, AbortSignal.timeout(shareMs))!;
+      const outcome = await raceWithAbort(provider.geocode(text, { bias, signal }), signal).catch((error) => {
+        caller?.throwIfAborted();
+        if (signal.aborted) return UNANSWERED;
+        throw error;
+      });
       if (outcome.place) return { place: outcome.place, answered: true, fallbackUsed: index > 0 };
       answered &&= outcome.answered;
     }
@@ -43,14 +51,7 @@ export function createGeocoderChain({
       const cached = cache.get(key);
       if (cached) return cached;
 
-      const limited = joinSignals(caller, AbortSignal.timeout(timeoutMs))!;
-      try {
-        return cache.keep(key, await askInTurn(text, bias, limited));
-      } catch (error) {
-        caller?.throwIfAborted();
-        if (limited.aborted) return UNANSWERED;
-        throw error;
-      }
+      return cache.keep(key, await askInTurn(text, bias, caller));
     },
   };
 }

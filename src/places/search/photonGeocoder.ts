@@ -59,7 +59,8 @@ const Feature = v.object({
     ),
   }),
   properties: v.object({
-    ...v.entriesFromList(['name', 'district', 'city', 'state', 'country', 'osm_key', 'osm_value', 'type'], Text),
+    ...v.entriesFromList(['name', 'street', 'housenumber', 'district', 'city', 'state', 'country'], Text),
+    ...v.entriesFromList(['osm_key', 'osm_value', 'type'], Text),
     extent: v.fallback(v.nullable(v.tuple([v.number(), v.number(), v.number(), v.number()])), null),
   }),
 });
@@ -133,7 +134,9 @@ function startsWithName({ name }: Place, folded: string): boolean {
 }
 
 function toPlace({ geometry, properties }: v.InferOutput<typeof Feature>): Place {
-  const { name, district, city, state, country, osm_key, osm_value, extent } = properties;
+  const { street, housenumber, district, city, state, country, osm_key, osm_value, extent } = properties;
+  // A house seldom has a name of its own.
+  const name = properties.name || `${street} ${housenumber}`.trim();
   const [lng, lat] = geometry.coordinates;
   const type =
     PHOTON_TAG_TYPES[`${osm_key}=${osm_value}`] ?? PHOTON_KEY_TYPES[osm_key] ?? PHOTON_PLACE_TYPES[properties.type];

@@ -30,7 +30,9 @@ test.each([
   ['74.5 W, 40.5 N', [40.5, -74.5]],
   ['S33.9 E151.2', [-33.9, 151.2]],
   ['40.7°n 74°w', [40.7, -74]],
-  ...['40.7N N74', '91 40', '1, 2, 3', '-40 S, 3', 'Route 66'].map((text) => [text, null]),
+  [`48°51'36.00"N 002°17'24.00"E`, [48.86, 2.29]], // as the HUD writes them
+  ['33°54′S, 18°30′E', [-33.9, 18.5]],
+  ...['40.7N N74', '91 40', "40°75'N, 3", '1, 2, 3', '-40 S, 3', 'Route 66'].map((text) => [text, null]),
 ] as [string, number[] | null][])('reads coordinates: %s', (text, expected) => {
   const point = parseCoordinateText(text);
   expect(point && [point.lat, point.lon]).toEqual(expected);
@@ -71,6 +73,14 @@ test('a city that Photon lists first as a district is a city', async () => {
   expect((await search.geocode('Paris, France')).place?.types).toEqual(['locality']);
 });
 
+test('a house without a name is called by its street and number', async () => {
+  const properties = { street: 'Elm Street', housenumber: '5', city: 'Oakton', type: 'house' };
+  const { search } = searchOver(() => ({
+    features: [{ geometry: { type: 'Point', coordinates: [2, 1] }, properties }],
+  }));
+  expect((await search.geocode('5 Elm Street')).place).toMatchObject({ label: 'Elm Street 5, Oakton' });
+});
+
 test('keeps a miss for 30 s, gives up on a hanging geocoder, and passes an abort on', async () => {
   let time = 0;
   const geocode = vi.fn(async () => NOT_FOUND);
@@ -82,6 +92,16 @@ test('keeps a miss for 30 s, gives up on a hanging geocoder, and passes an abort
   geocode.mockReturnValue(new Promise(() => {}));
   expect(await chain.geocode('nowhere')).toEqual(UNANSWERED);
   await expect(chain.geocode('x', { signal: AbortSignal.abort() })).rejects.toMatchObject({ name: 'AbortError' });
+});
+
+test('a geocoder that hangs leaves time for the next', async () => {
+  const place = { lat: 1, lng: 2, name: 'Oakton', label: 'Oakton', types: [], viewport: null };
+  const providers = [
+    { geocode: () => new Promise<never>(() => {}) },
+    { geocode: async () => ({ place, answered: true }) },
+  ];
+  const chain = createGeocoderChain({ providers, timeoutMs: 50 });
+  expect(await chain.geocode('oakton')).toMatchObject({ place, fallbackUsed: true });
 });
 
 test("an owner's Nominatim replaces Google in both directions", async () => {

@@ -138,10 +138,11 @@ export function createFirePerimetersLayer({
         }),
       );
     },
+    /** Never refuses: a failure stands in the stats, and the manager asks again. */
     async update(_viewer, { signal }) {
-      if (!on) return false;
+      if (!on) return;
       pages.refreshIncidentIndex(on.signal);
-      return feed.update(signal);
+      await feed.update(signal);
     },
     disable,
     destroy() {

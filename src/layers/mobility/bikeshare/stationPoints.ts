@@ -28,6 +28,8 @@ const BIKESHARE_POINT_CAP = 8_000;
 const STATION_LIFT_M = 2;
 /** Asking the drawn ground is costly: only so many stations near the camera do, the others take the ground floor. */
 const EXACT_STATIONS = 200;
+/** Heights come in batches, and no station should wait for the last one. */
+const HEIGHT_BATCH = 64;
 
 const POINT_LOOK = {
   color: STATION_COLORS.unknown,
@@ -88,8 +90,19 @@ export class StationPoints {
       added.push(info);
     }
     this.place();
-    const { groundFloor } = this.#services.surface;
-    void groundFloor.resolveGroundFloorCells(added, { signal: this.#on.signal }).then(() => this.place());
+    void this.#placeAsHeightsArrive(added);
+  }
+
+  async #placeAsHeightsArrive(added: readonly GbfsStation[]): Promise<void> {
+    const { lat, lon } = cameraNadir(this.#viewer.camera);
+    const distanceM = (station: GbfsStation) => flatDistanceM(lat, lon, station.lat, station.lon);
+    const nearestFirst = added.toSorted((a, b) => distanceM(a) - distanceM(b));
+    const { signal } = this.#on;
+    for (let start = 0; start < nearestFirst.length && !signal.aborted; start += HEIGHT_BATCH) {
+      const batch = nearestFirst.slice(start, start + HEIGHT_BATCH);
+      await this.#services.surface.groundFloor.resolveGroundFloorCells(batch, { signal });
+      this.place();
+    }
   }
 
   removeCity(cityId: string): void {

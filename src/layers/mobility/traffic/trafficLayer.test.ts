@@ -160,7 +160,7 @@ test('a spent budget leaves simulated dots, and failed map tiles leave the flow 
   await second.until({ error: 'OpenFreeMap tiles rate-limited', flowCoveragePct: 100 });
 });
 
-test('gives a failing tile server three more tries for a view', async () => {
+test('asks a failing tile server ever less often, until the roads come', async () => {
   vi.useFakeTimers();
   const { server, start, frame } = setUp();
   server.mapTiles = 500;
@@ -169,7 +169,13 @@ test('gives a failing tile server three more tries for a view', async () => {
   const perLoad = server.mapRequests;
   expect(frame().loadingLabel).toBe('UNAVAILABLE · OpenStreetMap · Roads unavailable');
   await vi.advanceTimersByTimeAsync(120_000);
-  expect(server.mapRequests).toBe(4 * perLoad);
+  expect(server.mapRequests).toBe(7 * perLoad);
+  server.mapTiles = 200;
+  for (let second = 0; second < 60; second++) {
+    await vi.advanceTimersByTimeAsync(1_000);
+    frame();
+  }
+  expect(frame()).toMatchObject({ error: null, loading: false });
 });
 
 test('fetches the flow again after a sleep, though the camera has not moved', async () => {

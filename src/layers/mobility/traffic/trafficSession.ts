@@ -17,7 +17,10 @@ import type { TrafficState } from './trafficState.ts';
 
 export const TRAFFIC_MAX_ALTITUDE_M = 8_000;
 const TRAFFIC_VIEW_DEBOUNCE_MS = 320;
-const RETRY_DELAYS_MS = [1_500, 3_000, 6_000];
+const FIRST_RETRY_MS = 1_500;
+const LAST_RETRY_MS = 60_000;
+/** Roads are asked for until they come. Without the flow they show simulated traffic, and its budget may be used up. */
+const MAX_FLOW_RETRIES = 3;
 
 export interface TrafficSessionOptions extends PainterServices, Pick<LayerServices, 'surface' | 'markSourcesChanged'> {
   source: TrafficSource;
@@ -125,12 +128,14 @@ export class TrafficSession {
     if (state.flowStatus === 'live') credits.registerDynamicCredit(this.#viewer, TOMTOM_CREDIT);
     markSourcesChanged('traffic');
     if (!needsRetry(load)) this.#retries.count = 0;
-    else if (load.isRetryable && this.#retries.count < RETRY_DELAYS_MS.length) {
-      this.#onCameraChanged(RETRY_DELAYS_MS[this.#retries.count++]!);
+    else if (load.isRetryable && (lacksRoads(load) || this.#retries.count < MAX_FLOW_RETRIES)) {
+      this.#onCameraChanged(Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** this.#retries.count++));
     }
   }
 }
 
-function needsRetry({ isFetching, isShown, partial, flow }: RoadLoad): boolean {
-  return !isFetching && (!isShown || partial || flow.known?.error !== undefined);
+function needsRetry(load: RoadLoad): boolean {
+  return !load.isFetching && (lacksRoads(load) || load.flow.known?.error !== undefined);
 }
+
+const lacksRoads = ({ isShown, partial }: RoadLoad) => !isShown || partial;

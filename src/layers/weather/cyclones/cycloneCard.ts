@@ -8,12 +8,14 @@ import { formatWeatherTime, joinTexts, type WeatherRowControls } from '../weathe
 import { STORM_ACCENT } from './stormLook.ts';
 
 const CYCLONE_CLASSIFICATIONS: ReadonlyMap<string, string> = new Map([
-  ['PTC', 'Potential tropical cyclone'],
+  ['PTC', 'Post-tropical cyclone'],
+  ['PC', 'Potential tropical cyclone'],
   ['HU', 'Hurricane'],
+  ['TY', 'Typhoon'],
   ['TS', 'Tropical storm'],
   ['TD', 'Tropical depression'],
-  ['SS', 'Subtropical storm'],
-  ['SD', 'Subtropical depression'],
+  ['STS', 'Subtropical storm'],
+  ['STD', 'Subtropical depression'],
 ]);
 
 export interface CycloneState {

@@ -3,6 +3,7 @@ import { Cartesian3 } from '@cesium/engine';
 import { type LatLon, wrapLongitude } from '../../../../../contract/geo.ts';
 import type { SurfaceServices } from '../../../../app/ground/surfaceServices.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
+import { flatDistanceM } from '../../../../lib/flatEarth.ts';
 import { cameraNadir } from '../../cameraWatch.ts';
 import { globeHeightM } from '../../ground.ts';
 import { fixDistanceM } from '../playback/admission.ts';
@@ -13,7 +14,7 @@ const NEAR_GROUND_M = 60_000;
 const PATH_STEP_M = 25;
 export const MAX_PATH_VERTICES = 640;
 const WINDOW_MS = 15_000;
-const MAX_COLD_CELLS_PER_WINDOW = 300;
+const MAX_COLD_CELLS_PER_WINDOW = 600;
 const MAX_MESH_SAMPLES_PER_WINDOW = 40;
 const SELECTED_CELLS_FIRST = 12;
 
@@ -33,7 +34,6 @@ export class TransitHeights {
   readonly #viewer: GlobeViewer;
   readonly #surface: SurfaceServices;
   #window = { startMs: Number.NEGATIVE_INFINITY, coldCells: 0, meshSamples: 0, asked: new Set<string>() };
-  #cursor = 0;
 
   constructor(viewer: GlobeViewer, surface: SurfaceServices) {
     this.#viewer = viewer;
@@ -54,18 +54,18 @@ export class TransitHeights {
     return groundM === null ? null : groundM + groundFloor.GROUND_FLOOR_LIFT_M;
   }
 
-  /** The points on the ground; null when one of them has no height. */
-  drape(points: readonly LatLon[]): Cartesian3[] | null {
+  /** The points on the ground; null when one of them has no height, and there is none to use instead. */
+  drape(points: readonly LatLon[], insteadM: number | null = null): Cartesian3[] | null {
     const positions: Cartesian3[] = [];
     for (const point of points) {
-      const heightM = this.heightAt(point);
+      const heightM = this.heightAt(point) ?? insteadM;
       if (heightM === null) return null;
       positions.push(Cartesian3.fromDegrees(point.lon, point.lat, heightM));
     }
     return positions;
   }
 
-  /** Asks for the floors on the vehicles' ways, taking turns so that one long way can't starve the others. */
+  /** Asks for the floors on the vehicles' ways: first where each is now, the nearest before the others, then ahead. */
   warm(
     vehicles: readonly TransitVehicle[],
     selected: TransitVehicle | null,
@@ -79,9 +79,14 @@ export class TransitHeights {
     const { scene, camera } = this.#viewer;
     const { groundFloor, meshFloor } = this.#surface;
     const spent = this.#window;
-    const start = this.#cursor % Math.max(1, vehicles.length);
-    this.#cursor += MAX_COLD_CELLS_PER_WINDOW;
-    const ways = [...vehicles.slice(start), ...vehicles.slice(0, start)].map((vehicle) => this.#cellsAhead(vehicle));
+    const { lat: viewerLat, lon: viewerLon } = cameraNadir(camera);
+    const ways = vehicles
+      .map((vehicle) => ({
+        vehicle,
+        distanceM: flatDistanceM(viewerLat, viewerLon, vehicle.clock.lat, vehicle.clock.lon),
+      }))
+      .sort((a, b) => a.distanceM - b.distanceM)
+      .map(({ vehicle }) => this.#cellsAhead(vehicle));
     const cells = selected ? this.#cellsAhead(selected).slice(0, SELECTED_CELLS_FIRST) : [];
     for (let round = 0, left = ways; left.length > 0; round++) {
       left = left.filter((way) => round < way.length);
@@ -109,7 +114,6 @@ export class TransitHeights {
       spent.asked.add(key);
     }
     groundFloor.warmGroundFloor(cold);
-    const { lat: viewerLat, lon: viewerLon } = cameraNadir(camera);
     meshFloor.sampleMeshFloorCells(scene, unsampled, { excludeObjects: notGround, viewerLat, viewerLon });
   }
 

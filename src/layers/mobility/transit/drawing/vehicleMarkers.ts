@@ -28,8 +28,8 @@ export interface VehicleMarker {
   billboard: Billboard | null;
   collection: BillboardCollection | null;
   icon: TransitIcon;
-  /** The last height that was known, by which it is culled while it has no billboard. */
-  heightM: number;
+  /** The last height that was known. It has to do where the ground is still unknown. */
+  heightM: number | null;
   /** The shown stretch, laid on the ground. It is known by its fixes' times, which outlast a renumbering. */
   path: readonly Cartesian3[] | null;
   pathFromT: number;
@@ -95,7 +95,7 @@ export class VehicleMarkers {
       billboard: null,
       collection: null,
       icon: transitIcon(vehicle.mode, this.#styleClass, false),
-      heightM: 0,
+      heightM: null,
       path: null,
       pathFromT: Number.NaN,
       pathToT: Number.NaN,
@@ -154,7 +154,7 @@ export class VehicleMarkers {
       const { clock } = marker.vehicle;
       if (!this.#moving.has(marker)) clock.tick(wallNowMs, monoNowMs);
       if (marker.billboard) Cartesian3.clone(marker.position, sphere.center);
-      else Cartesian3.fromDegrees(clock.lon, clock.lat, marker.heightM, undefined, sphere.center);
+      else Cartesian3.fromDegrees(clock.lon, clock.lat, marker.heightM ?? 0, undefined, sphere.center);
       const isInView = horizon.isPointVisible(sphere.center) && frustum.computeVisibility(sphere) !== Intersect.OUTSIDE;
       if (isInView !== this.visible.has(marker)) {
         if (isInView) this.visible.add(marker);
@@ -233,7 +233,7 @@ export class VehicleMarkers {
     const { from, to, fraction } = marker.vehicle.clock;
     if (marker.pathFromT !== from.t || marker.pathToT !== to.t) {
       const { heights } = this.#options;
-      marker.path = heights.drape(heights.isNearGround ? pointsBetween(from, to) : [from, to]);
+      marker.path = heights.drape(heights.isNearGround ? pointsBetween(from, to) : [from, to], marker.heightM);
       marker.pathFromT = from.t;
       marker.pathToT = to.t;
     }
