@@ -17,7 +17,8 @@ test('finds places by name, by pill and by GPS, and tells a miss from an outage'
   const text = (id: string) => expect.poll(() => page.locator(id).textContent(), WAIT);
   const camera = () => page.evaluate(() => window.__zelmora!.styleManager.getCameraState()!);
   async function search(query: string): Promise<void> {
-    await page.click('#search-toggle');
+    // The field stays open after a search that found nothing, and the button would close it.
+    if (!(await page.$('#location-search.expanded'))) await page.click('#search-toggle');
     await page.fill('#location-search', query);
     await page.keyboard.press('Enter');
   }

@@ -35,6 +35,9 @@ export function setUpControls({ scene, catalog, placeSearch, loaderStatus, defer
 
   const isShared = styleManager.hasShareState;
   if (loaderStatus) loaderStatus.textContent = isShared ? 'Restoring shared view...' : 'Flying to Austin, TX...';
-  if (!isShared) defer(flyInToStartView(viewer, (listener) => styleManager.subscribeCameraHandoff(listener)));
+  if (!isShared) {
+    defer(flyInToStartView(viewer, (listener) => styleManager.subscribeCameraHandoff(listener)));
+    styleManager.namePlace('Austin, Texas');
+  }
   return { styleManager, placeSearch };
 }

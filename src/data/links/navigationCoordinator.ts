@@ -180,13 +180,15 @@ export class NavigationCoordinator {
     });
   }
 
-  /** Resets the search box when it shows this search. */
-  settleLocationSearchUi(generation: number): void {
+  /** Resets the search box when it shows this search. A text that led nowhere can stay, to be corrected. */
+  settleLocationSearchUi(generation: number, { keepsText = false } = {}): void {
     if (generation !== this.activeLocationSearchGeneration) return;
     this.activeLocationSearchGeneration = null;
     const { searchInput } = this.#options;
     if (!searchInput) return;
-    searchInput.classList.remove('searching', 'expanded');
+    searchInput.classList.remove('searching');
+    if (keepsText) return;
+    searchInput.classList.remove('expanded');
     searchInput.value = '';
     searchInput.blur();
   }

@@ -39,6 +39,8 @@ export function createAwarenessView({ viewer, layer, panel, readSweep }: Awarene
   }
 
   function turnPages(): void {
+    // Whoever aims at a contact must not hit the one that takes its place.
+    if (panel.querySelector('.military-awareness-rows')?.matches(':hover, :has(:focus-visible)')) return;
     pages.turn(layer.getContextSnapshot()?.cohorts ?? []);
     render();
   }

@@ -54,7 +54,7 @@ test('the switch says what the layer does and what keeps it from it', () => {
   expect(describe({ stats: gone })).toEqual(['Tides: UNAVAILABLE. No receiver', 'active feed-unavailable', false]);
   expect(describe({ lifecycleUncertain: true })).toEqual(['Tides: UNCERTAIN', 'active lifecycle-uncertain', false]);
   expect(describe({ ...off, requiresKeyId: 'firms', stats: { keyRequired: true } })[0]).toMatch(
-    /^Tides: OFF\. Needs .+ — add it in Provider Settings$/,
+    /^Tides: OFF\. Needs .+ — add it under POWER UP$/,
   );
 });
 

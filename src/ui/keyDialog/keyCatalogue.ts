@@ -30,7 +30,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   OPENAI_API_KEY: {
     name: 'OpenAI Realtime Voice & AI HUD',
     freeQuota: 'Pay-per-usage (cents/minute on gpt-realtime-mini)',
-    description: 'Enables hands-free conversational voice commands (ZLM MIC) and real-time visual scene analysis.',
+    description: 'Enables hands-free conversational voice commands and real-time visual scene analysis.',
     fallback: 'Voice is disabled; full tactical touch/mouse HUD navigation remains 100% functional.',
     signupUrl: 'https://platform.openai.com/api-keys',
     guideSteps: [

@@ -185,7 +185,7 @@ describe('saving', () => {
     expect(asked()).toContain('street-level key');
     dialog.openKeyConfigModal();
     await save({ OPENAI_API_KEY: 'o' });
-    expect(said()).toContain('Only the server can use OPENAI_API_KEY: paste it in Provider Settings, too.');
+    expect(said()).toContain('Only the server can use OPENAI_API_KEY: paste it under POWER UP, too.');
     expect(settingsOpened).toHaveBeenCalledOnce();
   });
 

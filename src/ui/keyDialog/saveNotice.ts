@@ -36,7 +36,7 @@ export function describeSave({ changed, refused, added }: KeyChanges): SaveNotic
   const lines = [
     refused.length > 0 && `This browser is blocking storage, so ${refused.join(', ')} could not be saved.`,
     changed.length > 0 && !question && `✓ Configuration saved!${telemetry}`,
-    forServer.length > 0 && `Only the server can use ${forServer.join(', ')}: paste it in Provider Settings, too.`,
+    forServer.length > 0 && `Only the server can use ${forServer.join(', ')}: paste it under POWER UP, too.`,
     question,
   ];
   return {

@@ -38,9 +38,9 @@ export class LocationNavigation {
   #activeCity: string | null = null;
   #expandedCity: string | null = null;
   /** The landmark last flown to, which is also the centre of the orbit. */
-  #landmark: { readonly poi: Landmark; readonly position: Cartesian3 } | null = null;
-  /** What a search or the device's position called the place. */
-  #foundLines: LocationLines | null = null;
+  #landmark: { readonly poi: Landmark; readonly index: number; readonly position: Cartesian3 } | null = null;
+  /** The name of the place that the camera was sent to; null once it went elsewhere. */
+  #lines: LocationLines | null = null;
 
   constructor(options: LocationNavigationOptions) {
     const { viewer, navigation, placeSearch, searchAndFlyTo, showToast } = options;
@@ -75,7 +75,7 @@ export class LocationNavigation {
 
   /** Names a place that is none of the presets; `searchText` is left in the search field. */
   showFoundPlace(lines: LocationLines, searchText?: string): void {
-    this.#foundLines = lines;
+    this.#lines = lines;
     this.#activeCity = null;
     this.#landmark = null;
     this.#collapsePoiRow();
@@ -83,9 +83,10 @@ export class LocationNavigation {
     if (searchText && this.#view.search) this.#view.search.value = searchText;
   }
 
+  /** The landmark stays the centre of the next orbit. */
   clearSearchedLocation(): void {
-    if (!this.#foundLines) return;
-    this.#foundLines = null;
+    if (!this.#lines) return;
+    this.#lines = null;
     this.#renderStatus();
   }
 
@@ -107,6 +108,7 @@ export class LocationNavigation {
       if (this.#options.navigation.runExplicitNavigation('location', start) === false)
         return { ok: false, orbiting: false, error: 'Exit cockpit to orbit a landmark' };
       this.#view.showOrbit(true);
+      this.#nameLandmark();
     }
     return { ok: true, orbiting: orbit.active };
   }
@@ -140,20 +142,27 @@ export class LocationNavigation {
     );
     if (!flight) return false;
     this.#activeCity = cityId;
-    this.#foundLines = null;
-    this.#landmark = { poi: CITY_POIS[cityId]!.pois[index]!, position: flight.targetPosition };
-    this.#view.highlightPoi(index);
-    this.#renderStatus();
+    this.#landmark = { poi: CITY_POIS[cityId]!.pois[index]!, index, position: flight.targetPosition };
+    this.#nameLandmark();
     return true;
   }
 
-  #onSearchChange({ destination }: LocationSearchState, { type, generation, query }: LocationSearchChange): void {
+  #nameLandmark(): void {
+    this.#lines = formatLocationStatus({ city: CITY_POIS[this.#activeCity ?? ''], currentPoi: this.#landmark?.poi });
+    this.#renderStatus();
+  }
+
+  #onSearchChange(
+    { destination, status }: LocationSearchState,
+    { type, generation, query }: LocationSearchChange,
+  ): void {
     const { navigation, showToast } = this.#options;
     if (type === 'started') navigation.activeLocationSearchGeneration = generation;
     if (type === 'found') this.showFoundPlace(formatLocationStatus({ searchedLabel: destination?.label || query }));
     if (type === 'missing') showToast('Location not found');
     if (type === 'failed') showToast('Search failed');
-    if (type === 'settled') navigation.settleLocationSearchUi(generation);
+    if (type === 'settled')
+      navigation.settleLocationSearchUi(generation, { keepsText: status === 'missing' || status === 'failed' });
   }
 
   #collapsePoiRow(): void {
@@ -162,8 +171,8 @@ export class LocationNavigation {
   }
 
   #renderStatus(): void {
-    const city = CITY_POIS[this.#activeCity ?? ''];
-    this.#view.highlightCity(this.#activeCity);
-    this.#view.renderStatus(this.#foundLines ?? formatLocationStatus({ city, currentPoi: this.#landmark?.poi }));
+    this.#view.highlightCity(this.#lines && this.#activeCity);
+    this.#view.highlightPoi(this.#lines && (this.#landmark?.index ?? null));
+    this.#view.renderStatus(this.#lines ?? formatLocationStatus({}));
   }
 }

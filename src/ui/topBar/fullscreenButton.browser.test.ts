@@ -23,3 +23,11 @@ test('fills the screen by the body where the page itself is refused, once for ea
   window.removeEventListener('keydown', keys);
   vi.restoreAllMocks();
 });
+
+test('is hidden where no page can fill the screen', () => {
+  document.body.innerHTML = markup;
+  vi.spyOn(document, 'fullscreenEnabled', 'get').mockReturnValue(undefined as unknown as boolean); // as on an iPhone
+  wireFullscreenButton();
+  expect(document.getElementById('fullscreen-view-btn')!.hidden).toBe(true);
+  vi.restoreAllMocks();
+});

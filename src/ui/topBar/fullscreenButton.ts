@@ -12,8 +12,9 @@ export function wireFullscreenButton(): void {
   const button = document.getElementById('fullscreen-view-btn');
   if (!button || wired.has(button)) return;
   wired.add(button);
-  if (isAndroid()) {
-    button.hidden = true; // the app around the page owns the screen
+  // On Android the app around the page owns the screen; on an iPhone only a video can fill it.
+  if (isAndroid() || !document.fullscreenEnabled) {
+    button.hidden = true;
     return;
   }
 

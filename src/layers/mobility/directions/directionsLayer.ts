@@ -153,6 +153,7 @@ export function createDirectionsLayer({ source, clicks, pointer, ...services }: 
     if (isChanged) void reroute();
     if ('step' in params) selectStep(typeof params.step === 'number' ? params.step : null);
     if (params.fly === true) fly();
+    else if (params.fly === false) stopFlight?.('directions-stop');
     notify();
     return true;
   }
@@ -185,6 +186,18 @@ export function createDirectionsLayer({ source, clicks, pointer, ...services }: 
       document,
       'keydown',
       ({ key }) => key === 'Escape' && (state.armed ? setParams({ arm: null }) : deselect()),
+    );
+    // Heard before the panel that holds the focus, which would close and keep the key to itself.
+    on.listen(
+      document,
+      'keydown',
+      (event) => {
+        if (event.key !== 'Escape' || !stopFlight) return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        setParams({ fly: false });
+      },
+      { capture: true },
     );
   }
 

@@ -42,11 +42,11 @@ export function directionsRowControls(snapshot: DirectionsSnapshot): RowControls
     {
       id: 'fly',
       label: isRouting ? 'FLY ···' : isFlying ? 'FLYING' : 'FLY',
-      title: route ? 'Fly the camera along the route' : 'Place A and B first',
+      title: isFlying ? 'End the flight' : route ? 'Fly the camera along the route' : 'Place A and B first',
       disabled: !route || isRouting,
       busy: isRouting || isFlying,
       active: isFlying,
-      params: { fly: true },
+      params: { fly: !isFlying },
     },
     {
       id: 'clear',

@@ -86,7 +86,8 @@ export class BriefingPages {
     lifetime.cancelTimeout(this.#timer);
     if (!this.#isCycling || !isInSight() || document.hidden) return;
     this.#timer = lifetime.timeout(() => {
-      if (this.#panel.matches(':hover, :focus-within')) this.restartRotation();
+      // A pressed button keeps the focus, too; only the keyboard's holds the page.
+      if (this.#panel.matches(':hover, :has(:focus-visible)')) this.restartRotation();
       else this.showBriefPage(this.#index + 1);
     }, COCKPIT_BRIEF_CYCLE_MS);
   }

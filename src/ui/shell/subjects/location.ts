@@ -1,4 +1,5 @@
 import { LocationNavigation } from '../../location/locationNavigation.ts';
+import { formatLocationStatus } from '../../location/locationStatus.ts';
 import { goToMyLocation } from '../../location/myLocation.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
@@ -10,10 +11,10 @@ declare module '../shellParts.ts' {
 
 declare module '../shellSubject.ts' {
   interface SubjectOperations
-    extends Pick<
-      LocationNavigation,
-      'setOrbit' | 'toggleOrbit' | 'clearSearchedLocation' | 'subscribeLocationSearch'
-    > {}
+    extends Pick<LocationNavigation, 'setOrbit' | 'toggleOrbit' | 'clearSearchedLocation' | 'subscribeLocationSearch'> {
+    /** Names the place of a flight that did not begin in the location bar. Call it once the flight has begun. */
+    namePlace(label: string): void;
+  }
 }
 
 const GPS_TOAST_MS = 4_000;
@@ -51,6 +52,7 @@ export const location: ShellSubject = {
     setOrbit: (flag) => parts.location.setOrbit(flag),
     toggleOrbit: () => parts.location.toggleOrbit(),
     clearSearchedLocation: () => parts.location.clearSearchedLocation(),
+    namePlace: (label) => parts.location.showFoundPlace(formatLocationStatus({ searchedLabel: label })),
     subscribeLocationSearch: (listener, options) => parts.location.subscribeLocationSearch(listener, options),
   }),
 

@@ -16,7 +16,7 @@ const CAMERA_DEBOUNCE_MS = 320;
 const MAX_STALE_MS = 6000;
 const RETRY_MS = 15_000;
 const REMESH = { passGapMs: 1500, tileGapMs: 120, idleTimeoutMs: 500 };
-const REJECTED_TEXT = 'Mapillary rejected MAPILLARY_CLIENT_TOKEN — replace it in Provider Settings';
+const REJECTED_TEXT = 'Mapillary rejected MAPILLARY_CLIENT_TOKEN — replace it under POWER UP';
 const RATE_LIMITED_TEXT = 'Coverage requests are being rate-limited — they resume on their own';
 const OFF_GLOBE_TEXT = 'Point the camera at the globe for street-level coverage';
 

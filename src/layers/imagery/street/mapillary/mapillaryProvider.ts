@@ -16,7 +16,7 @@ import { createMapillaryViewerMount } from './viewerMount.ts';
 
 const IDLE = { count: 0, loading: false, hint: '', error: null, keyRequired: false, keyRejected: false };
 const SERVER_NEEDS_TOKEN_TEXT =
-  'The token is only in this browser. For coverage the server needs MAPILLARY_CLIENT_TOKEN too — add it in Provider Settings';
+  'The token is only in this browser. For coverage the server needs MAPILLARY_CLIENT_TOKEN too — add it under POWER UP';
 
 export function createMapillaryProvider({ source }: { source: MapillarySource }): StreetLevelProvider {
   const link = `<a href="${encodeURI(outsideAddress('mapillarySite'))}" target="_blank" rel="noopener">Mapillary</a>`;

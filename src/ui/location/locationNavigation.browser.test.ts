@@ -1,0 +1,52 @@
+import { Cartesian3 } from '@cesium/engine';
+import { expect, test, vi } from 'vitest';
+import { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { LocationNavigation } from './locationNavigation.ts';
+
+vi.mock('../../places/flights/presetFlights.ts', () => ({ flyToPOI: () => ({ targetPosition: new Cartesian3() }) }));
+
+function setUp() {
+  document.body.innerHTML = `
+    <output id="location-mini-city"></output><output id="location-mini-poi"></output>
+    <input id="location-search" /><div id="location-pills"></div><div id="poi-row"></div>`;
+  const searchInput = document.querySelector<HTMLInputElement>('#location-search')!;
+  const viewer = { camera: { cancelFlight() {}, lookAtTransform() {} } } as unknown as GlobeViewer;
+  const parts: { location?: LocationNavigation } = {};
+  const navigation = new NavigationCoordinator({
+    viewer,
+    searchInput,
+    clearLocation: () => parts.location?.clearSearchedLocation(),
+  });
+  const searchAndFlyTo = vi.fn(async () => null);
+  const showToast = vi.fn();
+  parts.location = new LocationNavigation({
+    viewer,
+    navigation,
+    searchAndFlyTo,
+    showToast,
+  } as unknown as ConstructorParameters<typeof LocationNavigation>[0]);
+  return { navigation, searchInput, showToast, location: parts.location };
+}
+
+test('a place keeps its name until the camera goes elsewhere', () => {
+  const { navigation, location } = setUp();
+  document.querySelector<HTMLElement>('[data-location-id="paris"]')!.click();
+  expect(document.body.textContent).toContain('📍 Paris');
+  navigation.stampNavigation(); // as when a contact is followed
+  expect(document.body.textContent).toContain('📍 Location: --');
+  expect(document.querySelector('.active')).toBeNull();
+  location.destroy();
+});
+
+test('a search that finds nothing leaves its text to be corrected', async () => {
+  const { searchInput, showToast, location } = setUp();
+  searchInput.focus();
+  searchInput.value = 'Pariss';
+  searchInput.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+  await vi.waitFor(() => expect(showToast).toHaveBeenCalledWith('Location not found'));
+  await Promise.resolve();
+  expect([searchInput.value, document.activeElement]).toEqual(['Pariss', searchInput]);
+  expect(searchInput.className).toBe('');
+  location.destroy();
+});
