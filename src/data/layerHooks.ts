@@ -1,5 +1,6 @@
 import type { Cartesian3 } from '@cesium/engine';
 import type { DetectableObject, DetectionRequest } from '../overlay/detection/detectableObject.ts';
+import type { LoadedArea } from './loadedArea.ts';
 import type { SceneLayerHooks } from './sceneHooks.ts';
 
 export type { DetectableObject, DetectionRequest };
@@ -15,6 +16,8 @@ export interface LayerHooks extends SceneLayerHooks {
   getDetectableObjects?(request?: DetectionRequest): readonly DetectableObject[];
   /** Empty while the layer is off. For the fields of each layer, see `AnalystFields`. */
   getAnalystRecords?(limit?: number): readonly object[];
+  /** Without it, the layer's records are taken for all there are. */
+  getLoadedArea?(): LoadedArea;
   /** The best match for a name or an id. */
   findByQuery?(query: string): object | null | undefined;
   /** The nearest first. */
