@@ -102,21 +102,8 @@ export class Occluders {
   #measure(): void {
     this.#timer = undefined;
     this.#measuredAt = performance.now();
-    const origin = this.#canvas.getBoundingClientRect();
-    const rects: OccluderRect[] = [];
-    for (const element of document.querySelectorAll(ANY_OCCLUDER)) {
-      this.#observe(element);
-      if (!isVisible(element)) continue;
-      const { left, top, width, height } = element.getBoundingClientRect();
-      if (width === 0 || height === 0) continue;
-      rects.push({
-        x: left - origin.left - MARGIN_PX,
-        y: top - origin.top - MARGIN_PX,
-        w: width + 2 * MARGIN_PX,
-        h: height + 2 * MARGIN_PX,
-        hard: stackingLevel(element) <= OVERLAY_LEVEL,
-      });
-    }
+    for (const element of document.querySelectorAll(ANY_OCCLUDER)) this.#observe(element);
+    const rects = measureOccluders(this.#canvas);
     if (JSON.stringify(rects) === JSON.stringify(this.rects)) return;
     this.rects = rects;
     this.revision += 1;
@@ -129,6 +116,25 @@ export class Occluders {
     this.#sizes.observe(element);
     this.#attributes.observe(element, WATCHED_ATTRIBUTES);
   }
+}
+
+/** Where the page's panels are now, measured from the canvas's corner. Reads the layout, so it isn't for every frame. */
+export function measureOccluders(canvas: HTMLElement): OccluderRect[] {
+  const origin = canvas.getBoundingClientRect();
+  const rects: OccluderRect[] = [];
+  for (const element of document.querySelectorAll(ANY_OCCLUDER)) {
+    if (!isVisible(element)) continue;
+    const { left, top, width, height } = element.getBoundingClientRect();
+    if (width === 0 || height === 0) continue;
+    rects.push({
+      x: left - origin.left - MARGIN_PX,
+      y: top - origin.top - MARGIN_PX,
+      w: width + 2 * MARGIN_PX,
+      h: height + 2 * MARGIN_PX,
+      hard: stackingLevel(element) <= OVERLAY_LEVEL,
+    });
+  }
+  return rects;
 }
 
 const WATCHED_ATTRIBUTES = { attributes: true, attributeFilter: ['class', 'style', 'hidden'] };
