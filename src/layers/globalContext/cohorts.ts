@@ -1,5 +1,8 @@
+import { Cartographic } from '@cesium/engine';
 import { AIRCRAFT_AGGREGATOR } from '../../../contract/flights.ts';
+import { degrees } from '../../../contract/geo.ts';
 import type { LayerStats } from '../../data/dataLayer.ts';
+import { holdsCircle, type LoadedArea } from '../../data/loadedArea.ts';
 import {
   AWARENESS_SOURCE_LAYERS,
   type AwarenessSourceState,
@@ -61,7 +64,7 @@ export function evaluateSubject(subject: Subject, layers: SourceLayers, states: 
 }
 
 function cohortOf(id: SourceLayerId, subject: Subject, layers: SourceLayers, state: AwarenessSourceState): FullCohort {
-  const { available, enabled, stale, stats } = state;
+  const { available, enabled, stale, stats, loaded } = state;
   const [label, defaultSource] = COHORTS[id];
   const source = stats.source || defaultSource;
   const coverage = id === INSTALLATIONS ? (stats.coverage ?? 'CURRENT VIEWPORT ONLY') : null;
@@ -72,10 +75,12 @@ function cohortOf(id: SourceLayerId, subject: Subject, layers: SourceLayers, sta
     coverage,
     provenance: { id, name: label, enabled, source, stats: { ...stats, source } },
   };
-  if (!available || stale) {
-    const reason = (id === INSTALLATIONS && stats.statusMessage) || (available ? 'feed stale' : 'feed unavailable');
+  function unknown(reason: string): FullCohort {
     const nothing = { nearest: [], navigationNearest: [], complete: true, truncated: false };
     return { ...about, ...nothing, relationship: 'UNKNOWN', count: null, reason };
+  }
+  if (!available || stale) {
+    return unknown((id === INSTALLATIONS && stats.statusMessage) || (available ? 'feed stale' : 'feed unavailable'));
   }
 
   const coveredM = typeof stats.coverageRadiusM === 'number' ? stats.coverageRadiusM : null;
@@ -88,16 +93,26 @@ function cohortOf(id: SourceLayerId, subject: Subject, layers: SourceLayers, sta
     .map((item) => ({ ...item, distanceM: item.distanceM ?? item.distance ?? Number.NaN }))
     .filter(({ distanceM }) => distanceM >= 0);
   const count = Math.min(others.length, AWARENESS_QUERY_LIMIT);
+  // The sites say in words how far they were searched.
+  const isSurveyed = id === INSTALLATIONS || isLoadedRound(subject, loaded);
+  if (!isSurveyed && count === 0) return unknown('not loaded here yet');
+  const complete = isSurveyed && others.length === count;
   return {
     ...about,
     relationship: count > 0 ? 'NEARBY' : 'UNKNOWN',
     count,
-    complete: others.length === count,
-    truncated: others.length > count,
+    complete,
+    truncated: !complete,
     reason: reasonFor(id, count > 0, coveredM),
     nearest: others.slice(0, AWARENESS_DISPLAY_LIMIT),
     navigationNearest: others.slice(0, isFlightLayer(id) ? AWARENESS_QUERY_LIMIT : AWARENESS_NAVIGATION_LIMIT),
   };
+}
+
+function isLoadedRound({ position }: Subject, loaded: LoadedArea): boolean {
+  const { latitude, longitude } = Cartographic.fromCartesian(position);
+  const circle = { lat: degrees(latitude), lon: degrees(longitude), radiusKm: AWARENESS_RADIUS_M / 1_000 };
+  return holdsCircle(loaded, circle);
 }
 
 function reasonFor(id: SourceLayerId, hasAny: boolean, coveredM: number | null): string {

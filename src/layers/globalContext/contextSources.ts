@@ -1,6 +1,7 @@
 import type { Cartesian3 } from '@cesium/engine';
 import type { ChangeOrigin, DataLayer, LayerStats } from '../../data/dataLayer.ts';
 import type { NearbyItem } from '../../data/layerHooks.ts';
+import type { LoadedArea } from '../../data/loadedArea.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 
 export const AWARENESS_AIRCRAFT_LAYERS = ['flights', 'military'] as const;
@@ -54,6 +55,7 @@ export interface AwarenessSourceState {
   readonly enabled: boolean;
   readonly stale: boolean;
   readonly stats: LayerStats;
+  readonly loaded: LoadedArea;
 }
 
 export type SourceStates = Readonly<Record<SourceLayerId, AwarenessSourceState>>;
@@ -89,7 +91,8 @@ export function collectSourceStates(layers: SourceLayers, manager: SourceSwitche
       stats.status === 'unavailable' ||
       stats.status === 'zoom-in' ||
       (stats.error && stats.count === 0);
-    return { available: enabled && !isEnabling && !isSilent, enabled, stale: stats.stale === true, stats };
+    const loaded = layers[layerId]?.getLoadedArea?.() ?? { parts: 'world' };
+    return { available: enabled && !isEnabling && !isSilent, enabled, stale: stats.stale === true, stats, loaded };
   }
   return Object.fromEntries(AWARENESS_SOURCE_LAYERS.map((id) => [id, sourceState(id)])) as SourceStates;
 }
@@ -97,8 +100,8 @@ export function collectSourceStates(layers: SourceLayers, manager: SourceSwitche
 /** Another text means that some source has news. */
 export function sourceRevision(states: SourceStates): string {
   return Object.values(states)
-    .map(({ available, stale, stats }) =>
-      [available, stale, stats.lastUpdate, stats.count, stats.status, stats.error].join(':'),
+    .map(({ available, stale, stats, loaded }) =>
+      [available, stale, stats.lastUpdate, stats.count, stats.status, stats.error, JSON.stringify(loaded)].join(':'),
     )
     .join('|');
 }

@@ -36,6 +36,19 @@ test('lists what is within 250 km without the subject, and a feed that is off or
   });
 });
 
+test.each([
+  [{ far: 300 }, ['?', '0']],
+  [{ near: 90, far: 300 }, ['At least 1', '1']],
+])('%o are counted as what is known until the ships round the subject are loaded', (ships, counts) => {
+  const { context, layers } = following({ flights: { a: 0 }, 'ais-live-vessels': ships });
+  const countWithin = (radiusKm: number) => {
+    layers['ais-live-vessels']!.getLoadedArea = () => ({ parts: [{ lat: 0, lon: 0, radiusKm }] });
+    context.update();
+    return formatCohortCount(context.getContextSnapshot()!.cohorts[2]!);
+  };
+  expect([countWithin(100), countWithin(350)]).toEqual(counts);
+});
+
 test('NEXT goes to the nearest new aircraft, then beyond the window, then round again; PREVIOUS retraces', () => {
   const flights: Record<string, number> = { a: 0, b: 30, c: 200, far: 3_000 };
   const { walk } = following({ flights, military: {} });

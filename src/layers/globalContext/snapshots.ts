@@ -37,7 +37,8 @@ export function contactsWindowFromSnapshot({
   radiusM,
   cohorts,
 }: Pick<GlobalContextSnapshot, 'subject' | 'radiusM' | 'cohorts'>) {
-  const countOf = (layerId: string) => cohorts.find(({ id }) => id === layerId)?.count ?? ('unknown' as const);
+  const cohortOf = (layerId: string) => cohorts.find(({ id }) => id === layerId);
+  const countOf = (layerId: string) => cohortOf(layerId)?.count ?? ('unknown' as const);
   const [flights, military] = [countOf('flights'), countOf('military')];
   const aircraft = flights === 'unknown' || military === 'unknown' ? ('unknown' as const) : flights + military;
   return {
@@ -46,7 +47,8 @@ export function contactsWindowFromSnapshot({
     aircraft,
     flights,
     military,
-    vessels: countOf(VESSELS),
+    // Only aircraft have a word for "at least".
+    vessels: cohortOf(VESSELS)?.complete ? countOf(VESSELS) : ('unknown' as const),
     complete: aircraft !== 'unknown' && cohorts.every(({ id, complete }) => complete || !isFlightLayer(id)),
   };
 }

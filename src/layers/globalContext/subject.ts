@@ -56,6 +56,7 @@ export function createSubjectKeeper(state: GlobalContextState, onChange: () => v
     const hasNews = latest !== revision;
     const subject = locate(state.subject, hasNews || !isInCockpit());
     state.subject = subject;
+    layers[VESSELS]?.setContextAnchor?.(subject.position);
     if (!state.passive) layers[INSTALLATIONS]?.setContextAnchor?.(subject.position);
 
     const hasMoved =
@@ -88,7 +89,7 @@ export function createSubjectKeeper(state: GlobalContextState, onChange: () => v
   }
 
   function clearAwarenessSubject(): void {
-    layers[INSTALLATIONS]?.setContextAnchor?.(null);
+    for (const id of [VESSELS, INSTALLATIONS]) layers[id]?.setContextAnchor?.(null);
     Object.assign(state, { subject: null, subjectMissing: false, results: null, history: [], historyIndex: -1 });
     state.visited.clear();
     [revision, evaluatedFrom] = ['', null];

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { normalizeFeedState } from '../../data/feedState.ts';
+import type { Circle } from '../../data/loadedArea.ts';
 import { AisFeed } from './aisFeed.ts';
-import { type AisQueryArea, aisQueryAreaChanged } from './queryArea.ts';
+import { type AisQueryArea, aisQueryAreaChanged, joinAreas } from './queryArea.ts';
 import { createTestServer, HEARD_AT_MS, vesselRow } from './testing/testVessels.ts';
 import { VesselStore } from './vesselStore.ts';
 
@@ -18,7 +19,7 @@ function setUp() {
   const { server, source } = createTestServer();
   const now = () => Date.now();
   const store = new VesselStore({ now });
-  const view = { area: null as AisQueryArea | null };
+  const view = { area: null as AisQueryArea, subject: null as Circle | null };
   const feed = new AisFeed({
     source,
     maxRows: 500,
@@ -31,7 +32,7 @@ function setUp() {
         { add() {}, updated() {}, remove() {} },
       ),
   });
-  const end = feed.beginSession(() => view.area);
+  const end = feed.beginSession(() => joinAreas(view.area, view.subject));
   async function poll(body: object, status = 200) {
     Object.assign(server, { body, status });
     await feed.loadLivePositions();
@@ -82,6 +83,26 @@ test('looks at the camera again when a request ends, and drops an answer that co
   end();
   await vi.advanceTimersByTimeAsync(1000);
   expect(feed.getStats()).toMatchObject({ count: 1, error: null, loading: false });
+});
+
+test.each<[string, AisQueryArea, string[], number]>([
+  ['in another sea', { lat: -34, lon: 18, radiusKm: 100 }, ['54.0', '-34.0'], 2],
+  ['close by', { lat: 54.1, lon: 7, radiusKm: 10 }, ['54.0'], 1],
+  ['from space', null, ['54.0', 'world'], 1],
+])('loads the ships round the subject while the camera looks %s', async (_, area, asked, parts) => {
+  const { server, view, feed, poll } = setUp();
+  Object.assign(view, { area, subject: { lat: 54, lon: 7, radiusKm: 350 } });
+  expect(feed.getLoadedArea().parts).toEqual([]);
+  await poll({ rows: [vesselRow(0), vesselRow(1)] });
+  const latitudes = server.asked.map((query) => new URLSearchParams(query).get('lat'));
+  expect(latitudes.map((lat) => (lat ? Number(lat).toFixed(1) : 'world'))).toEqual(asked);
+  expect(feed.getStats().count).toBe(2);
+  const loaded = feed.getLoadedArea().parts;
+  expect(loaded === 'world' ? 1 : loaded.length).toBe(parts);
+
+  // As many ships as a request may bring: there may be more.
+  await poll({ rows: Array.from({ length: 500 }, (__, index) => vesselRow(index)) });
+  expect(feed.getLoadedArea().parts).toEqual([]);
 });
 
 test('a vessel that is left out goes at once, after five minutes of incomplete answers, or if selected with the fourth', async () => {

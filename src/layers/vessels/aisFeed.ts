@@ -1,5 +1,6 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { LayerStats } from '../../data/dataLayer.ts';
+import type { LoadedArea } from '../../data/loadedArea.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import {
   classifyAisFeedSnapshot,
@@ -8,12 +9,13 @@ import {
   isGraceEligibleTransport,
 } from './feedStatus.ts';
 import { type AisQueryArea, aisQueryAreaChanged } from './queryArea.ts';
-import type { VesselSnapshot, VesselsSource } from './vesselsSource.ts';
+import { joinSnapshots, type VesselSnapshot, type VesselsSource } from './vesselsSource.ts';
 
 /** How long the first positions may take after the layer is switched on. */
 const AIS_FIRST_CONNECT_WINDOW_MS = 30_000;
 const AIS_FIRST_POSITION_LABEL = 'awaiting first AIS position…';
 const FIRST_CONNECT_RETRY_MS = 5_000;
+const NOTHING_LOADED: LoadedArea = { parts: [] };
 
 export interface AisFeedOptions {
   source: VesselsSource;
@@ -26,11 +28,12 @@ export interface AisFeedOptions {
 /** From switching on to switching off. Nothing that it began outlives it. */
 interface Session {
   readonly lifetime: Lifetime;
-  readonly readArea: () => AisQueryArea | null;
+  readonly readAreas: () => readonly AisQueryArea[];
   firstConnectPhase: 'loading' | 'ready' | 'unavailable';
   request: Promise<void> | null;
-  lastArea: AisQueryArea | null;
+  lastAreas: readonly AisQueryArea[];
   movedDuringRequest: boolean;
+  loaded: LoadedArea;
 }
 
 /** Decides when and where to ask for ships, and what each answer means for the layer. */
@@ -52,15 +55,16 @@ export class AisFeed {
   }
 
   /** Returns the end of the session. */
-  beginSession(readArea: () => AisQueryArea | null): () => void {
+  beginSession(readAreas: () => readonly AisQueryArea[]): () => void {
     const lifetime = new Lifetime();
     const session: Session = {
       lifetime,
-      readArea,
+      readAreas,
       firstConnectPhase: 'loading',
       request: null,
-      lastArea: null,
+      lastAreas: [],
       movedDuringRequest: false,
+      loaded: NOTHING_LOADED,
     };
     this.#session = session;
     this.#error = null;
@@ -89,12 +93,16 @@ export class AisFeed {
     await session.request;
   }
 
-  /** For when the camera has come to rest. */
+  /** For when the camera has come to rest, or the subject has moved on. */
   refreshIfMoved(): void {
     const session = this.#session;
     if (!session) return;
     session.movedDuringRequest = session.request !== null;
-    if (!session.request && aisQueryAreaChanged(session.lastArea, session.readArea())) void this.loadLivePositions();
+    if (!session.request && haveChanged(session.lastAreas, session.readAreas())) void this.loadLivePositions();
+  }
+
+  getLoadedArea(): LoadedArea {
+    return this.#session?.loaded ?? NOTHING_LOADED;
   }
 
   getStats(): LayerStats {
@@ -127,9 +135,12 @@ export class AisFeed {
     const { source, maxRows } = this.#options;
     const { signal } = session.lifetime;
     try {
-      session.lastArea = session.readArea();
-      const snapshot = await source.getSnapshot({ maxRows, area: session.lastArea }, { signal });
-      if (!signal.aborted) this.#apply(session, snapshot);
+      const areas = session.readAreas();
+      session.lastAreas = areas;
+      const snapshots = await Promise.all(areas.map((area) => source.getSnapshot({ maxRows, area }, { signal })));
+      if (signal.aborted) return;
+      this.#apply(session, joinSnapshots(snapshots, maxRows));
+      session.loaded = loadedAreaOf(areas, snapshots, maxRows);
     } catch (cause) {
       if (signal.aborted) return;
       this.#markUnavailable(session, messageOf(cause));
@@ -171,4 +182,24 @@ export class AisFeed {
     if (!nextAttemptAt || transportStatus === 'auth-failed') return 0;
     return Math.max(0, Math.ceil((nextAttemptAt - this.#options.now()) / 1000));
   }
+}
+
+function haveChanged(previous: readonly AisQueryArea[], next: readonly AisQueryArea[]): boolean {
+  return previous.length !== next.length || previous.some((area, index) => aisQueryAreaChanged(area, next[index]!));
+}
+
+/** Without the areas that have more ships than were sent or kept, and those of which the server knows nothing yet. */
+function loadedAreaOf(
+  areas: readonly AisQueryArea[],
+  snapshots: readonly VesselSnapshot[],
+  maxRows: number,
+): LoadedArea {
+  let rows = 0;
+  const whole = areas.filter((_, index) => {
+    const { rawRowCount, stale } = snapshots[index]!;
+    rows += rawRowCount;
+    return rows < maxRows && !stale;
+  });
+  if (whole.includes(null)) return { parts: 'world' };
+  return { parts: whole.filter((area) => area !== null), hint: 'Ships load closer to the sea' };
 }

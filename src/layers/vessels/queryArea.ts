@@ -1,16 +1,17 @@
-import { Cartesian2, Cartographic } from '@cesium/engine';
+import { Cartesian2, type Cartesian3, Cartographic } from '@cesium/engine';
 import { degrees, haversineKm, type LatLon } from '../../../contract/geo.ts';
+import { type Circle, holdsCircle } from '../../data/loadedArea.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 /** The circle in which ships are asked for. Null stands for the whole world. */
-export interface AisQueryArea extends LatLon {
-  readonly radiusKm: number;
-}
+export type AisQueryArea = Circle | null;
 
 const AIS_QUERY_MIN_RADIUS_KM = 10;
 const AIS_QUERY_GLOBAL_ABOVE_KM = 450;
 /** Of the previous radius. */
 const AREA_CHANGE_FRACTION = 0.25;
+/** CONTACTS counts the ships within 250 km. The rest lets the subject move on for a quarter of the radius. */
+const SUBJECT_RADIUS_KM = 350;
 
 function aisQueryRadiusKm(altitudeM: number): number | null {
   const km = altitudeM / 1000;
@@ -18,17 +19,32 @@ function aisQueryRadiusKm(altitudeM: number): number | null {
 }
 
 /** Round the middle of the picture, or under the camera when that shows the sky. */
-export function readAisQueryArea({ camera, canvas }: GlobeViewer): AisQueryArea | null {
+export function readAisQueryArea({ camera, canvas }: GlobeViewer): AisQueryArea {
   const radiusKm = aisQueryRadiusKm(camera.positionCartographic.height);
   if (radiusKm === null) return null;
   const { clientWidth, clientHeight } = canvas;
   const middle = clientWidth && clientHeight && camera.pickEllipsoid(new Cartesian2(clientWidth / 2, clientHeight / 2));
-  const { latitude, longitude } = (middle && Cartographic.fromCartesian(middle)) || camera.positionCartographic;
-  return Number.isFinite(latitude + longitude) ? { lat: degrees(latitude), lon: degrees(longitude), radiusKm } : null;
+  const place = latLonOf((middle && Cartographic.fromCartesian(middle)) || camera.positionCartographic);
+  return place && { ...place, radiusKm };
 }
 
-export function aisQueryAreaChanged(previous: AisQueryArea | null, next: AisQueryArea | null): boolean {
+export function subjectAreaOf(position: Cartesian3 | null): Circle | null {
+  const place = position && latLonOf(Cartographic.fromCartesian(position));
+  return place && { ...place, radiusKm: SUBJECT_RADIUS_KM };
+}
+
+/** One area where one holds the other, else both, that of the subject first. */
+export function joinAreas(view: AisQueryArea, subject: Circle | null): AisQueryArea[] {
+  if (!subject || (view && holdsCircle({ parts: [view] }, subject))) return [view];
+  return view && holdsCircle({ parts: [subject] }, view) ? [subject] : [subject, view];
+}
+
+export function aisQueryAreaChanged(previous: AisQueryArea, next: AisQueryArea): boolean {
   if (!previous || !next) return previous !== next;
   const movedKm = haversineKm(previous.lat, previous.lon, next.lat, next.lon);
   return Math.max(movedKm, Math.abs(next.radiusKm - previous.radiusKm)) >= AREA_CHANGE_FRACTION * previous.radiusKm;
+}
+
+function latLonOf({ latitude, longitude }: Cartographic): LatLon | null {
+  return Number.isFinite(latitude + longitude) ? { lat: degrees(latitude), lon: degrees(longitude) } : null;
 }

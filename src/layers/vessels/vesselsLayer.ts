@@ -1,12 +1,14 @@
+import type { Cartesian3 } from '@cesium/engine';
 import type { DataLayer } from '../../data/dataLayer.ts';
 import type { LayerServices } from '../../data/layerServices.ts';
+import type { Circle } from '../../data/loadedArea.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { AisFeed } from './aisFeed.ts';
 import { AIS_TRANSPORT_STATUS_TEXT } from './feedStatus.ts';
-import { readAisQueryArea } from './queryArea.ts';
+import { aisQueryAreaChanged, joinAreas, readAisQueryArea, subjectAreaOf } from './queryArea.ts';
 import { AIS_LAYER_ID, VesselDrawing } from './vesselDrawing.ts';
 import { createVesselQueries } from './vesselQueries.ts';
 import { AIS_LAYER_NAME, VesselSelection } from './vesselSelection.ts';
@@ -52,6 +54,8 @@ export function createAisVesselsLayer({
   let parts: { drawing: VesselDrawing; selection: VesselSelection } | null = null;
   /** All that the layer holds while it is on. */
   let on: Lifetime | null = null;
+  /** Round the subject of the Global Context. */
+  let subjectArea: Circle | null = null;
 
   function createParts(viewer: GlobeViewer) {
     const onActivate = (mmsi: string): void => selection.selectAndFocus(mmsi);
@@ -100,7 +104,7 @@ export function createAisVesselsLayer({
       if (on) return;
       const { drawing, selection } = parts!;
       on = new Lifetime();
-      on.add(feed.beginSession(() => readAisQueryArea(viewer)));
+      on.add(feed.beginSession(() => joinAreas(readAisQueryArea(viewer), subjectArea)));
       on.add(listenToScene(viewer.camera.moveEnd, 'vessels: area', () => feed.refreshIfMoved()));
       on.add(listenToScene(viewer.scene.preRender, 'vessels', () => drawing.updateVisibility()));
       render.holdContinuousRender(RENDER_HOLD);
@@ -133,6 +137,15 @@ export function createAisVesselsLayer({
       getSelected: () => parts?.selection.record ?? null,
       isEnabled: () => on !== null,
     }),
+    getLoadedArea: () => feed.getLoadedArea(),
+    /** The ships round this position are loaded too, wherever the camera is. Null ends that. */
+    setContextAnchor(position: Cartesian3 | null): boolean {
+      const next = subjectAreaOf(position);
+      if (!aisQueryAreaChanged(subjectArea, next)) return false;
+      subjectArea = next;
+      feed.refreshIfMoved();
+      return true;
+    },
     /** Without flying there. */
     selectById(id: string): boolean {
       const record = on && store.byMmsi.get(id.trim());

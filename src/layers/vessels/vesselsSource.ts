@@ -59,10 +59,7 @@ interface RequestOptions {
 
 export interface VesselsSource {
   readonly label?: string;
-  getSnapshot(
-    query?: { maxRows?: number; area?: AisQueryArea | null },
-    options?: RequestOptions,
-  ): Promise<VesselSnapshot>;
+  getSnapshot(query?: { maxRows?: number; area?: AisQueryArea }, options?: RequestOptions): Promise<VesselSnapshot>;
   getTrack?(reference: string, options?: RequestOptions): Promise<{ records: VesselTrackPoint[]; complete: false }>;
 }
 
@@ -112,6 +109,25 @@ export function createVesselsSource({
       });
       return { records: vesselTrackPoints(fieldsOf(data).samples), complete: false };
     },
+  };
+}
+
+/** The answers for several areas as one. The ships of the first come first. */
+export function joinSnapshots(snapshots: readonly VesselSnapshot[], maxRows: number): VesselSnapshot {
+  const last = snapshots.at(-1)!;
+  if (snapshots.length === 1) return last;
+  const records = new Map(snapshots.flatMap((snapshot) => snapshot.records).map((record) => [record.id, record]));
+  const sum = (field: 'rejectedCount' | 'rawRowCount') =>
+    snapshots.reduce((total, snapshot) => total + snapshot[field], 0);
+  const stale = snapshots.some((snapshot) => snapshot.stale);
+  return {
+    ...last,
+    records: [...records.values()].slice(0, maxRows),
+    complete: snapshots.every(({ complete }) => complete),
+    rejectedCount: sum('rejectedCount'),
+    rawRowCount: sum('rawRowCount'),
+    stale,
+    freshness: stale ? 'stale' : last.freshness,
   };
 }
 
