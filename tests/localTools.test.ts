@@ -153,7 +153,8 @@ test('"the second one" is the second of the last list, and the cockpit holds the
     ['fly_to_location', { locationId: 'paris' }, { ok: false, error: containing('exit cockpit') }],
     ['adjust_camera_zoom', { direction: 'out' }, { error: containing('exit cockpit') }],
     ['control_cockpit', { action: 'leave' }, { ok: true, state: { active: false } }],
-    ['set_context_mode', { mode: 'off' }, { ok: true, mode: 'off' }],
+    // Contacts was there for the cockpit only.
+    ['get_current_view_state', {}, { context: { mode: 'off' } }],
     ['stop_tracking', {}, { ok: true }],
     ['set_layer_visibility', { layerId: 'planes', enabled: false }, { ok: true, enabled: false }],
     ['control_cockpit', { action: 'open the ship cockpit' }, { ok: false, contextRollback: { ok: true, mode: 'off' } }],

@@ -98,6 +98,7 @@ test('a page of another origin chooses the view if the server lets it', LIMIT, a
     { type: 'zlm:view-applied', id: 7, ok: true },
   ]);
   expect(await readView(allowed.globe)).toEqual({ place: [10, 20, 7_000_000], layers: ['flights'], map: 'osm' });
+  expect(await allowed.globe.evaluate(() => localStorage.getItem('zlm:layer-state:v2'))).toBeNull();
   await allowed.page.context().close();
 
   const refused = await frameIn(stranger);

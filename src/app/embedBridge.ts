@@ -85,7 +85,8 @@ export function isInlineEmbed(): boolean {
   return (globalThis as { ZLM_EMBED_INLINE?: unknown }).ZLM_EMBED_INLINE === true;
 }
 
-function isEmbedMode({ search }: Pick<Location, 'search'> = location): boolean {
+/** Another page shows this one as a part of itself, and chooses the view. */
+export function isEmbedMode({ search }: Pick<Location, 'search'> = location): boolean {
   return isInlineEmbed() || new URLSearchParams(search).get('embed') === '1';
 }
 

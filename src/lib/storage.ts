@@ -8,6 +8,11 @@ export interface SafeStorage {
   remove(key: string): boolean;
 }
 
+/** For a page that must leave no trace: it reads what is there, and forgets what it writes. */
+export function readOnlyStorage({ read }: SafeStorage = safeStorage()): SafeStorage {
+  return { read, write: () => true, remove: () => true };
+}
+
 export function safeStorage(open: () => Storage = () => localStorage): SafeStorage {
   return {
     read(key) {

@@ -1,8 +1,10 @@
+import { isEmbedMode } from '../../app/embedBridge.ts';
 import { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import { createProductState } from '../../data/links/productState.ts';
 import { type PublishedSettings, type RestoredSettings, ShareLinkManager } from '../../data/links/shareLinkManager.ts';
 import { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoordinator.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
+import { readOnlyStorage } from '../../lib/storage.ts';
 import { interruptCameraMotion } from '../../overlay/camera/cameraMotion.ts';
 import { cancelClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { destroyTrackedReadout, initTrackedReadout } from '../../overlay/selection/trackedReadout.ts';
@@ -81,6 +83,8 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       syncModels3d: (state) => parts.aircraftDisplay?.syncFromLayerState(state),
       showStatus: (text, options) => feedback.showGlobalStatusNotice(text, options),
       updateFeedback: () => feedback.updateGlobalLoadingFeedback(),
+      // The layers of an embedded page are not the visitor's choice.
+      layerState: isEmbedMode() ? { storage: readOnlyStorage() } : {},
     });
   },
 

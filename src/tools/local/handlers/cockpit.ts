@@ -40,7 +40,10 @@ export const controlCockpit: ToolHandler = (args, context) => {
   return command === 'enter' ? enterCockpit(options, context) : context.styleManager.controlCockpit(command, options);
 };
 
-/** The cockpit needs the contacts mode. When this call switched it on and entry fails, the former mode comes back. */
+/**
+ * The cockpit needs the contacts mode. When this call switched it on, the former mode comes back with the end of the
+ * ride, or at once if entry fails.
+ */
 async function enterCockpit(options: ControlCockpitOptions, context: ToolContext): Promise<VoiceToolResult> {
   const { styleManager: controls, signal, isCurrent } = context;
   if (!isCurrent()) {
@@ -48,12 +51,15 @@ async function enterCockpit(options: ControlCockpitOptions, context: ToolContext
   }
   const rollbackTarget = controls.getAircraftTrackingTarget();
   const prior = controls.getContextModeState();
-  const switchTo = async (mode: string | null) => {
+  const switchTo = async (mode: string | null, { forCockpit = false } = {}) => {
     const guard = isCurrent() ? { signal, isCurrent } : {};
-    return toVoiceContextState(await controls.setContextMode(mode, { ...guard, claimVisualAuthority: false }));
+    return toVoiceContextState(
+      await controls.setContextMode(mode, { ...guard, forCockpit, claimVisualAuthority: false }),
+    );
   };
 
-  const switched = prior.mode === 'flights' && !prior.changing ? null : await switchTo('flights');
+  const isOn = prior.mode === 'flights' && !prior.changing;
+  const switched = isOn ? null : await switchTo('flights', { forCockpit: true });
   if (switched && (!switched.ok || !isCurrent())) {
     return refusal(switched.error ?? 'Contacts context could not be established for Cockpit entry', {
       cancelled: !isCurrent() || switched.cancelled === true,

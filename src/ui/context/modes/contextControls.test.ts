@@ -190,3 +190,14 @@ test('modes, clears and the user’s switches in any order never wait for each o
     });
   }
 });
+
+test.each([
+  ['', [], null, ['wind']],
+  ['the user switched a layer', ['radio'], 'flights', [...CONTACTS, 'radio']],
+])('contacts that only the cockpit needed end with it, unless %s', async (_, clicked, mode, layers) => {
+  const page = await open(['wind']);
+  await page.settle(page.controls.setContextMode('contacts', { forCockpit: true }));
+  for (const id of clicked) await page.setByUser(id, true);
+  await page.settle(page.controls.onCockpitLeft());
+  expect([page.mode(), page.enabled()]).toEqual([mode, layers]);
+});

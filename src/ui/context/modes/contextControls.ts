@@ -28,6 +28,8 @@ export interface SetContextModeOptions extends SwitchOptions {
   /** False once the caller has moved on. */
   isCurrent?: (() => boolean) | null;
   claimVisualAuthority?: boolean;
+  /** Only the cockpit needs the mode: unless the user uses it meanwhile, it ends when the cockpit is left. */
+  forCockpit?: boolean;
 }
 
 export type ContextModeResult = ContextModeState & {
@@ -61,6 +63,8 @@ export class ContextControls {
   readonly #reactions = new Set<Promise<unknown>>();
   #connection: { manager: DataManager; modes: ModeTransitions } | null = null;
   #clearing: Promise<ClearResult> | null = null;
+  /** What the cockpit replaced by the contacts mode, which nobody else has used since. */
+  #beforeCockpit: { readonly mode: ContextMode | null } | null = null;
 
   constructor(actions: ContextActions) {
     this.#actions = actions;
@@ -84,6 +88,9 @@ export class ContextControls {
         userFacingTokens: this.#userFacingTokens,
         readClearing: () => this.#clearing,
         showToast: (text) => this.#showToast(text),
+        onUserChange: () => {
+          this.#beforeCockpit = null;
+        },
         react: (operation, failureText) => {
           const reaction = this.runUserFacingContextAction(operation, failureText);
           this.#reactions.add(reaction);
@@ -113,7 +120,7 @@ export class ContextControls {
     wanted: string | null | undefined,
     options: SetContextModeOptions = {},
   ): Promise<ContextModeResult> {
-    const { notificationToken, signal, isCurrent, claimVisualAuthority = true } = options;
+    const { notificationToken, signal, isCurrent, claimVisualAuthority = true, forCockpit = false } = options;
     const isWanted = () => !this.#lifetime.destroyed && !signal?.aborted && (isCurrent?.() ?? true);
     const report = (
       fields: Omit<ContextModeResult, keyof ContextModeState | 'action'>,
@@ -134,6 +141,7 @@ export class ContextControls {
     try {
       if (claimVisualAuthority) this.#actions.claimVisualAuthority();
       const result = await this.selectContextMode(mode, { notificationToken, signal });
+      if (result && forCockpit) this.#beforeCockpit = { mode: priorMode };
       if (result) return report({ ok: true });
       if (result === null || !isWanted()) return report(SUPERSEDED);
       if (mode && priorMode && priorMode !== mode && !this.getContextModeState().active) {
@@ -150,7 +158,18 @@ export class ContextControls {
   /** See `ModeTransitions.select`. Refused while the layers are being cleared. */
   async selectContextMode(mode: ContextMode | null, options?: SwitchOptions): Promise<boolean | null> {
     if (this.#lifetime.destroyed || !this.#connection || this.#clearing) return false;
+    this.#beforeCockpit = null;
     return this.#connection.modes.select(mode, options);
+  }
+
+  /** Ends a contacts mode that was only there for the cockpit. */
+  async onCockpitLeft(): Promise<void> {
+    const before = this.#beforeCockpit;
+    this.#beforeCockpit = null;
+    const { mode, changing } = this.getContextModeState();
+    if (before && mode === 'flights' && !changing) {
+      await this.setContextMode(before.mode, { claimVisualAuthority: false });
+    }
   }
 
   /** Runs an operation and tells the user once when it fails. Layer changes made with its token raise no toast. */

@@ -21,6 +21,8 @@ export interface ReactionServices extends TransitionHooks {
   /** Null unless the layers are being cleared. */
   readClearing(): Promise<unknown> | null;
   showToast(text: string): void;
+  /** The user has switched a layer, or chosen one of its objects. */
+  onUserChange(): void;
 }
 
 type EventOf<Type> = Extract<DataChangeEvent, { type: Type }>;
@@ -120,6 +122,7 @@ export function connectLayerReactions(services: ReactionServices, lifetime: Life
     const { mode, effectiveMode } = modes;
     const isByUser = isContextUserOrigin(origin);
     if (layerId === MISSIONS) modes.entering = null;
+    if (origin === 'user') services.onUserChange();
     session.recordUserChange(change, effectiveMode);
     // Asked for again before the clear had switched it off, so it never came past the guard.
     if (layerId === MISSIONS && change.intentEpoch === deferredEpoch) modes.mode = 'space-missions';

@@ -48,7 +48,10 @@ export const cockpit: ShellSubject = {
         parts.location.stopOrbit();
       },
       onEntered: () => panels.enterCockpit(),
-      onExited: () => panels.exitCockpit(),
+      onExited() {
+        panels.exitCockpit();
+        queueMicrotask(() => void contextControls.onCockpitLeft()); // once the aircraft is followed from outside again
+      },
     });
     parts.cockpitView = view;
     parts.cockpit = new CockpitCoordinator({ ...services, view, readContext, isEntryAllowed });
