@@ -150,6 +150,7 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
       const stats = feedStats(feed, state.now());
       return kind.adjustStats?.(stats) ?? stats;
     },
+    getLoadedArea: () => feed.loadedArea,
     mapAnalystRecord: (id: string, record: AircraftRecord) => terms.mapAnalystRecord({ id, record }),
     getDiagnostics: () => ({
       aircraft: fleet.size,

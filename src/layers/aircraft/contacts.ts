@@ -1,4 +1,5 @@
 import type { AircraftType, FlightRoute } from '../../../contract/flights.ts';
+import type { Circle } from '../../data/loadedArea.ts';
 
 /** One aircraft as a feed reports it. What the feed doesn't know is null. */
 export interface AircraftContact {
@@ -34,6 +35,8 @@ export interface AircraftSnapshot {
   readonly records: readonly AircraftContact[];
   /** No row was unusable, so an aircraft that is missing here wasn't heard. */
   readonly complete: boolean;
+  /** A picture of one region says nothing of the rest of the world. */
+  readonly region?: Circle;
   readonly rejectedCount: number;
   readonly status: number;
   /** When the picture was taken. */

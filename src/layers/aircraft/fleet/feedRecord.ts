@@ -1,3 +1,4 @@
+import type { LoadedArea } from '../../../data/loadedArea.ts';
 import type { AircraftSnapshotSource } from '../contacts.ts';
 
 /** How the feed is doing, for the layer's row and for whoever waits for an aircraft. */
@@ -15,6 +16,7 @@ export interface FeedState {
   lastStatus: number | null;
   lastSource: string;
   lastCoverage: string;
+  loadedArea: LoadedArea;
   /** Of requests under way. */
   readonly activeUpdateControllers: Set<AbortController>;
   refreshOutcome: RefreshOutcome;
@@ -45,6 +47,7 @@ export function createFeedState(source: AircraftSnapshotSource): FeedState {
     lastStatus: null,
     lastSource,
     lastCoverage: WORLDWIDE,
+    loadedArea: { parts: [] },
     activeUpdateControllers: new Set(),
     refreshOutcome: { epoch: 0, status: 'unavailable', ids: new Set(), source: lastSource, coverage: WORLDWIDE },
   };

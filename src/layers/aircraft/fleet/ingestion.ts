@@ -9,6 +9,7 @@ import type { ApplySnapshot } from './snapshotApplier.ts';
 
 const FAILURE_BACKOFF_MS = 20_000;
 const MINUTE_MS = 60_000;
+const REGIONAL_HINT = 'For the moment aircraft load only around the view: fly there to see them';
 
 export interface IngestionOptions {
   state: FleetState;
@@ -63,13 +64,14 @@ export function createIngestion({
   }
 
   function accept(snapshot: AircraftSnapshot, viewer: GlobeViewer | null, epoch: number): void {
-    const { source, coverage, status, ageMs } = snapshot;
+    const { source, coverage, region, status, ageMs } = snapshot;
     feed.lastStatus = status ?? 200;
     feed.backoff = snapshot.stale || snapshot.freshness === 'unknown';
     feed.retryAt = 0;
     feed.lastError = describeProblem(snapshot);
     feed.lastSource = source;
     feed.lastCoverage = coverage;
+    feed.loadedArea = region ? { parts: [region], hint: REGIONAL_HINT } : { parts: 'world' };
     setSourceLabel(source);
 
     const { count, ids } = applySnapshot(snapshot, viewer);

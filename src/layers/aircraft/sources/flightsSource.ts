@@ -17,6 +17,8 @@ export interface AircraftSourceOptions {
 
 const LABEL = 'Flights';
 const STALE_AFTER_MS = 120_000;
+/** The server asks for 250 nautical miles around a place near the one it is given. */
+const REGION_KM = 420;
 
 /** Civil aircraft: around a place, or of the whole world. */
 export function createFlightsSource({ fetchImpl = defaultFetch, now = Date.now }: AircraftSourceOptions = {}) {
@@ -28,7 +30,10 @@ export function createFlightsSource({ fetchImpl = defaultFetch, now = Date.now }
       const query = isPlace ? `?lat=${latitude!.toFixed(4)}&lon=${longitude!.toFixed(4)}` : '';
       const { response, payload } = await fetchLiveJson(fetchImpl, `/api/flights${query}`, options, LABEL);
       if (!response.ok) throw openSkyError(response, payload);
-      return normalizeFlightsSnapshot(response, payload, now());
+      const snapshot = normalizeFlightsSnapshot(response, payload, now());
+      return isPlace && snapshot.coverage.includes('regional')
+        ? { ...snapshot, region: { lat: latitude!, lon: longitude!, radiusKm: REGION_KM } }
+        : snapshot;
     },
 
     async getTrack(id, options) {

@@ -36,6 +36,7 @@ test('flights: good rows once each, with the age of the picture', async () => {
   expect(snapshot).toMatchObject({
     source: 'OpenSky Network',
     coverage: 'regional fallback',
+    region: { lat: 51.47, lon: -0.4543, radiusKm: 420 },
     reason: 'OpenSky does not answer',
   });
   expect(snapshot.records).toHaveLength(1);

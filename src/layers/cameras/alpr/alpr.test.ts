@@ -56,6 +56,7 @@ test('"US and Canada only" costs no request, and ends with the view that it was 
   view.box = LISBON;
   await query.run();
   expect(query.noCoverage).toBe(true);
+  expect(query.loadedArea).toEqual({ parts: [], hint: 'Plate readers are mapped in the US and Canada only' });
   view.box = null;
   await query.run();
   expect([query.status, query.noCoverage]).toEqual(['zoom-in', false]);

@@ -74,6 +74,8 @@ export function createAlprLayer({ source, ...services }: { source: AlprSource } 
         }));
     },
 
+    getLoadedArea: () => query.loadedArea,
+
     getStats() {
       const { status, error, stale, noCoverage, retrying, retryAt, lastUpdate } = query;
       const { count = 0, onScreen = null, renderRevision = 0 } = shown?.presentation ?? {};

@@ -1,6 +1,7 @@
 import { messageOf } from '../../../../contract/messageOf.ts';
 import { isFeatureSourceUnavailable } from '../../../app/serverClient/featureOutcome.ts';
 import type { Bounds } from '../../../app/vectorTiles/tileMaths.ts';
+import type { LoadedArea } from '../../../data/loadedArea.ts';
 import type { AlprCamera } from './alprCamera.ts';
 import type { AlprSnapshot, AlprSource } from './alprSource.ts';
 import { alprBoxContains, snapAlprBox } from './viewportBox.ts';
@@ -49,6 +50,14 @@ export class AlprQuery {
 
   get saturated(): boolean {
     return this.#answer?.saturated ?? false;
+  }
+
+  /** A list that was cut has gaps anywhere. */
+  get loadedArea(): LoadedArea {
+    const answer = this.#answer;
+    if (answer?.noCoverage) return { parts: [], hint: 'Plate readers are mapped in the US and Canada only' };
+    const hint = 'Plate readers load closer to the ground';
+    return { parts: answer && !answer.saturated ? [answer.box] : [], hint };
   }
 
   /** Only while that answer is the one for the view. */

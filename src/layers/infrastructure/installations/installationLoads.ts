@@ -1,5 +1,6 @@
 import { messageOf } from '../../../../contract/messageOf.ts';
 import { isFeatureSourceUnavailable } from '../../../app/serverClient/featureOutcome.ts';
+import type { LoadedArea } from '../../../data/loadedArea.ts';
 import { type InstallationRecord, installationWithinViewport, mergeNamedPoints } from './installationRecord.ts';
 import { type InstallationsSource, isWideBox, type MappedSites } from './installationsSource.ts';
 import type { Coverage, LoadArea } from './loadArea.ts';
@@ -8,6 +9,7 @@ import { placeCandidates, searchCircleOf } from './placeCandidates.ts';
 const INSTALLATION_LOAD_DEBOUNCE_MS = 180;
 const FIRST_RETRY_MS = 30_000;
 const MAX_RETRY_MS = 240_000;
+const HINT = 'Bases load closer to the ground';
 const SEARCH_FAILED = 'Google Places search unavailable; showing mapped sites';
 
 const REASONS: Readonly<Record<string, string>> = {
@@ -28,6 +30,8 @@ export interface InstallationState {
   retryAt: number;
   lastUpdate: number | null;
   coverage: Coverage;
+  /** Where the records are all that the source has. */
+  loadedArea: LoadedArea;
   /** The answer that the records come from. */
   answer: MappedSites | null;
   hasSearchFailed: boolean;
@@ -53,6 +57,7 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
     retryAt: 0,
     lastUpdate: null,
     coverage: { kind: 'viewport' },
+    loadedArea: { parts: [], hint: HINT },
     answer: null,
     hasSearchFailed: false,
   };
@@ -109,7 +114,8 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
       answer.saturated && 'Too many mapped sites in view to list them all',
     ];
     retryDelayMs = 0;
-    Object.assign(state, { records, answer, coverage, lastUpdate: Date.now(), failureReason: null });
+    const loadedArea = { parts: answer.wide || answer.saturated ? [] : [box], hint: HINT };
+    Object.assign(state, { records, answer, coverage, loadedArea, lastUpdate: Date.now(), failureReason: null });
     state.status = records.length === 0 ? 'empty' : isStale ? 'stale' : 'ready';
     state.error = notes.find(Boolean) || null;
     onRecords();

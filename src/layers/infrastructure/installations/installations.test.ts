@@ -54,8 +54,10 @@ test('a close view asks again when the answer is full, drops bad rows, and keeps
   );
   view.box = { south: 50, west: 7.95, north: 61, east: 8.1 };
   await loads.load();
+  expect(loads.state.loadedArea.parts).toEqual([]);
   view.box = NEAR;
   await loads.load();
+  expect(loads.state.loadedArea.parts).toEqual([NEAR]);
   expect(loads.state.records.map(({ id, name }) => `${id} ${name}`)).toEqual([
     'osm:way:4 Fort w4',
     'osm:military:w5 Fort w5',

@@ -239,6 +239,7 @@ export function createInstallationsLayer({
     destroy: disable,
 
     getStats,
+    getLoadedArea: () => state.loadedArea,
     getNearby,
     clearSelection,
     getAnalystRecords: (limit = Number.POSITIVE_INFINITY) =>

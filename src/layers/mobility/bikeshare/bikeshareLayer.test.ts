@@ -33,6 +33,7 @@ async function setUp({ status = 200, heightM = 3_000 } = {}) {
   const countAt = async (heightM: number) => {
     moveTo(...BOULDER, heightM);
     await vi.advanceTimersByTimeAsync(1_000);
+    expect(layer.getLoadedArea().parts).toHaveLength(layer.getStats().count ? 1 : 0);
     return layer.getStats().count;
   };
   layer.enable(viewer);

@@ -94,6 +94,10 @@ export function createBikeshareLayer({ source, clicks, markSourcesChanged, ...se
       dataManager = manager;
     },
 
+    getLoadedArea: () => ({
+      parts: shown?.systems.getLoadedCities() ?? [],
+      hint: `Bike stations load closer to the ground, in ${GBFS_CITIES.length} cities of the United States`,
+    }),
     getStats: () => shown?.systems.getStats() ?? { count: 0, lastUpdate: null, loading: false },
     getDetectableObjects: (request) =>
       evenSample(stations(), request).map(

@@ -1,6 +1,7 @@
 import { GBFS_CITIES, type GbfsSystem } from '../../../../contract/gbfsSystems.ts';
 import { haversineKm, type LatLon } from '../../../../contract/geo.ts';
 import type { LayerStats } from '../../../data/dataLayer.ts';
+import type { Circle } from '../../../data/loadedArea.ts';
 import type { GbfsSource } from './gbfsSource.ts';
 import {
   type GbfsStation,
@@ -11,6 +12,8 @@ import {
 import type { StationPoints } from './stationPoints.ts';
 
 const BIKESHARE_MIN_RANGE_KM = 100;
+/** Farther out, other towns may have systems of their own. */
+const CITY_RADIUS_KM = 30;
 
 /** What has been learnt of each system; it outlasts switching the layer off. */
 export interface StationCache {
@@ -67,6 +70,13 @@ export class NearbySystems {
   /** A system whose first load failed is tried again too. */
   async refreshAll(): Promise<void> {
     await Promise.all([...this.#active.values()].map((active) => this.#refresh(active)));
+  }
+
+  /** The cities whose stations are all known. */
+  getLoadedCities(): Circle[] {
+    return [...this.#active.values()]
+      .filter(({ isShown }) => isShown)
+      .map(({ system }) => ({ lat: system.centerLat, lon: system.centerLon, radiusKm: CITY_RADIUS_KM }));
   }
 
   getStats(): LayerStats {

@@ -55,6 +55,12 @@ export class TransitFleet {
     this.#clocks = clocks;
   }
 
+  /** The feeds of which every vehicle is held. */
+  get loadedFeedIds(): string[] {
+    if (this.vehicles.size >= MAX_VEHICLES) return [];
+    return [...this.statuses.values()].filter(({ pollSeq }) => pollSeq > 0).map(({ feed }) => feed.id);
+  }
+
   /** New feeds are polled at once. */
   setActiveFeeds(feeds: readonly TransitFeed[]): void {
     for (const { feed, ending } of this.statuses.values()) {

@@ -4,6 +4,7 @@ import { wholeLimit } from '../../../data/layerHooks.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { watchVisualStyle } from '../visualStyle.ts';
+import { transitArea } from './transitAreas.ts';
 import { TransitSession, type TransitSessionOptions } from './transitSession.ts';
 import { transitAnalystRecord } from './transitTexts.ts';
 import { type Clocks, REAL_CLOCKS } from './transitVehicle.ts';
@@ -57,6 +58,7 @@ export function createTransitLayer({ clocks = REAL_CLOCKS, ...options }: Transit
       dataManager = manager;
     },
 
+    getLoadedArea: () => transitArea(session?.fleet.loadedFeedIds ?? []),
     getStats: () => session?.getStats() ?? { count: 0, lastUpdate: null, error: null, source: 'GTFS-RT' },
     getDetectableObjects: (request = {}) => session?.getDetectableObjects(request) ?? [],
     getAnalystRecords: (limit) =>

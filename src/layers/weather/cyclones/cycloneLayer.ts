@@ -3,6 +3,7 @@ import { messageOf } from '../../../../contract/messageOf.ts';
 import type { DataLayer, LayerParams } from '../../../data/dataLayer.ts';
 import { type AnalystRecord, wholeLimit } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
+import type { LoadedArea } from '../../../data/loadedArea.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { openLink as openInNewTab } from '../../../lib/openLink.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
@@ -19,6 +20,10 @@ export interface CycloneLayerOptions extends Pick<LayerServices, 'overlay' | 're
 }
 
 const SOURCE = 'NOAA NHC / CPHC';
+const ADVISORY_AREA: LoadedArea = {
+  parts: [{ south: 0, west: -180, north: 65, east: 0 }],
+  hint: 'Storms are known in the Atlantic and the eastern and central Pacific only',
+};
 const UNAVAILABLE = 'Cyclone advisories unavailable';
 
 /** Tropical cyclones with their forecast track and cone. One is selected until the user clears the selection. */
@@ -107,6 +112,7 @@ export function createCycloneLayer({ feed, overlay, render, clicks, openLink = o
     setParams,
     getRowControls: () => cycloneRowControls({ snapshot, selected: selected(), loading: request.isRunning, error }),
     setRowControlsListener: links.setRowControlsListener,
+    getLoadedArea: () => ADVISORY_AREA,
     getAnalystRecords: (limit) => storms().slice(0, wholeLimit(limit)).map(toAnalystRecord),
     getStats() {
       const advisoryAt = selected()?.issuedAt ?? null;
