@@ -57,6 +57,8 @@ export interface DataLayer extends LayerHooks {
   readonly refreshInterval?: number;
   /** Milliseconds between polls; exactly 0 asks for a status tick instead. */
   readonly updateInterval?: number;
+  /** For a layer that loads by itself and not by polls: after a failure, `update` is called at least this often. */
+  readonly maxRetryInterval?: number;
   /** Milliseconds between status ticks. */
   readonly statsRefreshInterval?: number;
 

@@ -99,6 +99,29 @@ test('after a failure a layer is asked again, soon at first, and no later than u
   expect(asked).toEqual([300, 360, 420]);
 });
 
+test('a layer that loads by itself is asked again after a failure, until it has recovered', async () => {
+  let stats: LayerStats = {};
+  const asked: number[] = [];
+  const { manager, clock } = openManager([
+    {
+      id: 'charts',
+      updateInterval: 0,
+      maxRetryInterval: 10_000,
+      update: () => asked.push(clock.now() / 1000),
+      getStats: () => stats,
+    },
+  ]);
+  await manager.setEnabled('charts', true);
+  await clock.pass(9_500);
+  stats = { error: 'HTTP 503' };
+  await clock.pass(40_000);
+  expect(asked.splice(0)).toEqual([0, 15, 25, 35, 45]);
+  stats = {};
+  await clock.pass(60_000);
+  expect(asked).toEqual([]);
+  expect(manager.getAll()[0]!.stats.managerRefreshError).toBeNull();
+});
+
 test('a layer that refreshes itself only has its row reread', async () => {
   const { manager, clock, calls } = openManager([{ id: 'receiver', updateInterval: 0, statsRefreshInterval: 500 }]);
   await manager.setEnabled('receiver', true);

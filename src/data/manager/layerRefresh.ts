@@ -33,7 +33,7 @@ export class LayerRefresh {
   arm(): void {
     this.disarm();
     this.error = null;
-    const { updateInterval, statsRefreshInterval } = this.#record.module;
+    const { updateInterval, statsRefreshInterval, maxRetryInterval } = this.#record.module;
     const { timers, activity } = this.#setting;
     const periodMs = this.#periodMs;
     if (periodMs) {
@@ -41,8 +41,12 @@ export class LayerRefresh {
       // The first update was part of switching on. Layers that stay on without data report its failure here.
       this.#retryAfter(this.#readError());
     } else if (Number(updateInterval) === 0) {
-      const tell = () => this.#record.enabled && activity.publish({ type: 'status' });
-      this.#timer = timers.setInterval(tell, Number(statsRefreshInterval) || 1000);
+      const tick = () => {
+        if (!this.#record.enabled) return;
+        if (maxRetryInterval && !this.refreshing) this.#noticeOutage();
+        activity.publish({ type: 'status' });
+      };
+      this.#timer = timers.setInterval(tick, Number(statsRefreshInterval) || 1000);
     }
   }
 
@@ -124,6 +128,13 @@ export class LayerRefresh {
     return !cancelled && error === null;
   }
 
+  /** A layer that loads by itself may fail, and recover, between two refreshes. */
+  #noticeOutage(): void {
+    const error = this.#readError();
+    if (error === null) this.error = null;
+    if ((error !== null) !== (this.#retryTimer !== undefined)) this.#retryAfter(error);
+  }
+
   get #periodMs(): number | undefined {
     const { refreshInterval, updateInterval } = this.#record.module;
     return [Number(refreshInterval), Number(updateInterval)].find((ms) => ms > 0);
@@ -138,14 +149,20 @@ export class LayerRefresh {
   #retryAfter(error: unknown): void {
     const { timers } = this.#setting;
     timers.clearTimeout(this.#retryTimer);
+    this.#retryTimer = undefined;
     if (error === null) this.#retryMs = FIRST_RETRY_MS;
     const { keyRequired, missingKey, retryInSec } = readStats(this.#record);
     // Layers without a key hear by themselves when the user sets one.
     if (error === null || this.#timer === undefined || keyRequired || missingKey) return;
-    const waitMs = Math.max(this.#retryMs, 1000 * (Number(retryInSec) || 0));
+    const { maxRetryInterval = 0 } = this.#record.module;
+    const pauseMs = this.#periodMs ? this.#retryMs : Math.min(this.#retryMs, maxRetryInterval);
+    const waitMs = Math.max(pauseMs, 1000 * (Number(retryInSec) || 0));
     // Once the pauses are as long as the usual ones, the polls will do.
-    if (waitMs >= (this.#periodMs ?? 0)) return;
-    this.#retryTimer = timers.setTimeout(() => void this.run(), waitMs);
+    if (waitMs >= (this.#periodMs ?? Number.POSITIVE_INFINITY) || pauseMs === 0) return;
+    this.#retryTimer = timers.setTimeout(() => {
+      this.#retryTimer = undefined;
+      void this.run();
+    }, waitMs);
     this.#retryMs *= 2;
   }
 }

@@ -55,6 +55,16 @@ test('plays in a loop, waits for slow frames, and stops when the timeline emptie
   expect([clock.getState().playing, vi.getTimerCount()]).toEqual([false, 0]);
 });
 
+test('the others do not wait for a product whose last frame failed', async () => {
+  const clock = createWeatherClock();
+  const [radar, dead] = [product('radar', [1, 2, 3]), product('dead', [1, 2, 3])];
+  dead.apply = (_, { signal }) => pause(25_000, signal).then(() => Promise.reject(new Error('HTTP 502')));
+  for (const each of [radar, dead]) clock.register(each);
+  void clock.play();
+  await vi.advanceTimersByTimeAsync(25_000 + 4 * 2000);
+  expect(radar.shown).toEqual([3, 1, 2, 3, 1]);
+});
+
 test('a newer target aborts the frame under way', async () => {
   const clock = createWeatherClock();
   const radar = product('radar', [1, 2, 3], { loadMs: 1000 });

@@ -7,7 +7,7 @@ export interface WeatherProduct {
   readonly maxGapMs: number;
   getTimes(): readonly string[];
   getShownTime(): string | null;
-  /** Null hides the product. The signal ends when a newer time is wanted. */
+  /** Null hides the product. The signal ends when a newer time is wanted. False when the frame couldn't be shown. */
   apply(time: string | null, options: { signal: AbortSignal }): Promise<unknown>;
   /** A suspended product still follows the clock, but adds no times to the timeline. */
   isSuspended(): boolean;
@@ -39,7 +39,8 @@ export function createWeatherClock({
   setTimeout = (callback, delayMs) => Number(globalThis.setTimeout(callback, delayMs)),
   clearTimeout = (timer) => globalThis.clearTimeout(timer),
 }: WeatherClockOptions = {}) {
-  const products = new Map<string, { product: WeatherProduct }>();
+  /** A product whose last frame failed still gets each new one, but the others don't wait for it. */
+  const products = new Map<string, { product: WeatherProduct; hasFailed: boolean }>();
   const listeners = new Listeners<WeatherClockState>('[Weather] clock listener');
   let target: string | null = null;
   let playing = false;
@@ -90,12 +91,18 @@ export function createWeatherClock({
     run.abort();
     run = new AbortController();
     const { signal } = run;
-    const calls = [...products].map(async ([id, entry]) => {
+    const calls = [...products].map(([id, entry]) => {
       const time = selected(entry.product);
-      await null;
-      if (!signal.aborted && products.get(id) === entry) await entry.product.apply(time, { signal });
+      const applied = Promise.resolve()
+        .then(() => signal.aborted || products.get(id) !== entry || entry.product.apply(time, { signal }))
+        .catch(() => false)
+        .then((answer) => {
+          if (!signal.aborted) entry.hasFailed = answer === false && !entry.product.isSuspended();
+        });
+      return { applied, isWaitedFor: !entry.hasFailed };
     });
-    const result = Promise.allSettled(calls).then(() => {
+    const waitedFor = calls.some(({ isWaitedFor }) => isWaitedFor) ? calls.filter((call) => call.isWaitedFor) : calls;
+    const result = Promise.all(waitedFor.map(({ applied }) => applied)).then(() => {
       if (signal.aborted) return false;
       pending = null;
       stopWithoutFrames();
@@ -168,7 +175,7 @@ export function createWeatherClock({
     register(product: WeatherProduct): () => void {
       if (destroyed) return () => {};
       if (products.has(product.id)) throw new Error(`Duplicate weather product: ${product.id}`);
-      const entry = { product };
+      const entry = { product, hasFailed: false };
       products.set(product.id, entry);
       void refresh();
       return () => {

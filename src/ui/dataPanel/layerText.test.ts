@@ -30,6 +30,7 @@ test.each<[Changes, string]>([
   [{ lifecycleState: 'enabling', stats: { loading: true } }, 'ENABLING · NOAA'],
   [{ lifecycleUncertain: true }, 'UNCERTAIN · NOAA · lifecycle state requires reconciliation'],
   [{ stats: { lastError: 'HTTP 503', count: 3, retryInSec: 20 } }, 'DEGRADED · NOAA · HTTP 503 · retry 20s'],
+  [{ stats: { error: 'HTTP 503', lastUpdate: minuteAgo } }, 'DEGRADED · NOAA · HTTP 503 · data from 1m ago'],
   [{ stats: { status: 'zoom-in', statusMessage: ' Zoom in ' } }, 'NOAA · Zoom in'],
   [{ stats: { loading: true, loadingLabel: ' ' } }, 'NOAA · loading...'],
   [{ stats: { mode: 'sim', coverage: 'Texas' } }, 'FALLBACK · NOAA · Texas'],

@@ -26,7 +26,10 @@ export function describeLayer({ source: provider, lifecycleState, lifecycleUncer
 
   if (isMoving(lifecycleState)) return join(lifecycleState.toUpperCase(), source);
   if (lifecycleUncertain) return join('UNCERTAIN', source, 'lifecycle state requires reconciliation');
-  if (error) return join(label, source, error, retryInSec > 0 && `retry ${retryInSec}s`);
+  if (error) {
+    const isOld = state === 'degraded' && Boolean(stats.lastUpdate);
+    return join(label, source, error, isOld && `data from ${age}`, retryInSec > 0 && `retry ${retryInSec}s`);
+  }
   if (QUIET_FEED_STATUSES.includes(feedStatus(stats)) && status) return join(source, status);
   if (stats.loading) return join(source, loading || 'loading...');
   if (state === 'fallback') return join(label, source, loading || trimmedText(stats.coverage) || age);

@@ -16,14 +16,20 @@ export const START_HERE = {
   overview: { detail: 'newest overview', title: 'Newest daily overview for this box' },
 };
 
-export function countText({ enabled, box, searching, candidates: { length } }: RecentImagerySnapshot): string {
-  if (!enabled) return '';
-  return !box ? 'NO BOX' : searching ? 'SEARCHING' : `${length} ${length === 1 ? 'DAY' : 'DAYS'}`;
+export function countText(snapshot: RecentImagerySnapshot): string {
+  const { length } = snapshot.candidates;
+  if (!snapshot.enabled) return '';
+  if (!snapshot.box) return 'NO BOX';
+  if (snapshot.searching) return 'SEARCHING';
+  if (length === 0 && snapshot.searchFailed) return 'UNAVAILABLE';
+  return `${length} ${length === 1 ? 'DAY' : 'DAYS'}`;
 }
 
-export function emptyStripText({ box, searching, hiddenCount, sources }: RecentImagerySnapshot): string {
+export function emptyStripText(snapshot: RecentImagerySnapshot): string {
+  const { box, searching, searchFailed, hiddenCount, sources } = snapshot;
   if (!box) return 'No box';
   if (searching) return 'Searching';
+  if (searchFailed) return 'Catalog unavailable';
   if (hiddenCount > 0) return 'Every day is empty here';
   return sources.hls || sources.viirs ? 'No imagery' : 'Sources off';
 }
@@ -33,7 +39,9 @@ export function recentImageryHint(snapshot: RecentImagerySnapshot): string {
   if (snapshot.zoomToFit) return 'Zoom in or draw a smaller box';
   if (!snapshot.box) return 'Select a box or use the view';
   if (snapshot.searching) return 'Searching the last 30 days';
-  if (snapshot.candidates.length === 0) return 'No days to show for this box';
+  if (snapshot.candidates.length === 0) {
+    return snapshot.searchFailed ? 'The image catalog gives no answer · trying again' : 'No days to show for this box';
+  }
   if (snapshot.shown.swipe !== 'none') return 'Drag the divider · SWAP trades sides';
   if (mode !== 'ab')
     return pins.a.key ? 'S on another day replaces it · × unpins' : '← → preview · S shows the focused day';

@@ -102,7 +102,7 @@ export class ImageryPlacement {
     return (
       (this.#state.enabled ? imageryHostError(this.#host) : null) ??
       this.#comparison?.error ??
-      (this.comparison().suspended ? 'Swipe needs a globe map' : this.#state.searchFailure())
+      (this.comparison().suspended ? 'Swipe needs a globe map' : this.#state.failure())
     );
   }
 

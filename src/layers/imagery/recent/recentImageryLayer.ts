@@ -137,7 +137,7 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
     try {
       const results = await source.searchHls({ box, now: now(), signal });
       if (signal.aborted) return;
-      state.results = results;
+      Object.assign(state, { results, searchError: null });
       state.lastUpdate = now();
       days.onResults();
     } catch (error) {
@@ -191,6 +191,7 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
     icon: '🛰',
     source: 'NASA GIBS · HLS + VIIRS',
     updateInterval: 0,
+    maxRetryInterval: 60_000,
     init(viewer) {
       placement.viewer = viewer;
     },
@@ -201,7 +202,15 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
       if (state.box) void searchDays(state.box);
       else notify();
     },
-    update() {},
+    /** Only after an outage: the data manager calls it until there is no error any more. */
+    async update() {
+      if (!state.enabled || !state.box || state.searching) return;
+      if (thumbnails.haveAllFailed()) {
+        thumbnails.clear();
+        days.display();
+      }
+      if (state.searchFailure()) await searchDays(state.box);
+    },
     disable,
     destroy() {
       disable();
@@ -223,6 +232,7 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
     getStats: () => ({
       count: state.results.candidates.length,
       lastUpdate: state.lastUpdate,
+      loading: state.searching,
       error: placement.error(),
     }),
     getRowControls: () => ({

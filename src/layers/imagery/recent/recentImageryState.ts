@@ -85,7 +85,13 @@ export class RecentImageryState {
     const failed = this.results.errors.find(
       (error) => this.isOn(error) && (pinned.includes(error.product) || this.daysOn().length === 0),
     );
-    return this.searchError ?? (failed ? `Imagery catalog unavailable · ${failed.message}` : null);
+    if (this.searchError) return this.searchError;
+    if (failed) return `Imagery catalog unavailable · ${failed.message}`;
+    return null;
+  }
+
+  failure(): string | null {
+    return this.searchFailure() ?? (this.thumbnails.haveAllFailed() ? 'Pictures unavailable' : null);
   }
 
   candidate(key: string | null): ImageryDayCandidate | null {

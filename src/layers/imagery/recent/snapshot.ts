@@ -42,6 +42,8 @@ export function buildSnapshot(state: RecentImageryState, placement: ImageryPlace
     comparison: placement.comparison(),
     borrowedEsri: placement.borrowedEsri(),
     error: placement.error(),
+    /** The catalog gave no answer, so nobody knows which days there are. */
+    searchFailed: state.searchFailure() !== null,
     notes: notes(state, nowMs),
     auto: state.auto,
   };

@@ -106,6 +106,11 @@ export function createRecentImageryThumbnails(requestThumbnail: RecentImagerySou
     get: (key: string): Thumbnail => entries.get(key)?.thumbnail ?? NOT_ASKED,
     /** The listener gets the key of the day that changed. */
     subscribe: (listener: (key: string) => void) => listeners.add(listener),
+    /** As in an outage; a day of which no picture can be made fails alone. */
+    haveAllFailed(): boolean {
+      const tried = [...entries.values()].filter(({ thumbnail }) => thumbnail.status !== 'unknown');
+      return tried.length > 0 && inFlight === 0 && tried.every(({ thumbnail }) => thumbnail.status === 'error');
+    },
     stats: () => ({ inFlight, queued: queue.size, decoded: decoded().length, tracked: entries.size }),
     clear(): void {
       loads.abort();

@@ -119,6 +119,7 @@ export function createCablesLayer({ source, overlay, render, clicks, credits }: 
     icon: '≋',
     source: 'Cable pack',
     updateInterval: 0,
+    maxRetryInterval: 60_000,
     statsRefreshInterval: 500,
 
     enable(viewer) {

@@ -28,7 +28,7 @@ export class DrapedFrame {
   pending = 0;
   loaded = 0;
   onTileLoaded = () => {};
-  /** Tiles that the engine wanted but held back. */
+  /** Tiles that the engine wants and will ask for again: it held them back, or their first try failed. */
   readonly deferred = new Set<string>();
   readonly #lifetime = new Lifetime();
   readonly #retries = new Map<string, number>();
@@ -112,6 +112,10 @@ export class DrapedFrame {
           if (this.id.snapshot.product !== 'clouds-regional' || this.id.infrared === 'full') return image;
           // The engine decodes bitmaps upside down, but takes canvases the right way up.
           return applyCloudFilter(image, 'filtered', { flipY: image instanceof ImageBitmap });
+        })
+        .catch((error: unknown) => {
+          this.deferred.add(key);
+          throw error;
         })
         .finally(() => {
           this.pending--;

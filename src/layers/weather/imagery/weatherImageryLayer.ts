@@ -35,6 +35,8 @@ export interface WeatherImageryLayerOptions {
   now?: () => number;
 }
 
+const isPageHidden = () => globalThis.document?.hidden === true;
+
 /** Radar, clouds or lightning: lists its frames on the weather clock, and shows the one that the clock selects. */
 export function createWeatherImageryLayer({
   id = 'weather-radar',
@@ -62,6 +64,7 @@ export function createWeatherImageryLayer({
   const isLoading = () => manifestRequest.isRunning || frameRequest.isRunning;
   const isDelayed = () => manifest !== null && now() - Date.parse(manifest.latest) > traits().delayedAfterMin * 60_000;
   const errorText = () => feedError ?? frameError ?? on?.renderer.getDiagnostics().error ?? null;
+  const withRetained = (problem: string) => (shownTime() ? `${problem}; previous observation retained` : problem);
   const applyOpacity = () => on?.renderer.setAlpha(params.opacity === 'light' ? LIGHT_ALPHA : traits().strongAlpha);
 
   const timelineProduct: WeatherProduct = {
@@ -71,7 +74,7 @@ export function createWeatherImageryLayer({
     },
     getTimes: () => manifest?.times ?? [],
     getShownTime: shownTime,
-    isSuspended: () => on?.host.kind === 'none' || Boolean(globalThis.document?.hidden || motion?.matches),
+    isSuspended: () => on?.host.kind === 'none' || isPageHidden() || Boolean(motion?.matches),
     async apply(time, { signal }) {
       if (time) return showFrame(time, signal);
       frameRequest.cancel();
@@ -83,7 +86,8 @@ export function createWeatherImageryLayer({
 
   async function showFrame(time: string, caller?: AbortSignal): Promise<boolean> {
     noticeHost();
-    if (!on || on.host.kind === 'none' || !manifest?.times.includes(time)) return false;
+    // A hidden page draws nothing, so no frame would get ready. The wanted one loads when the page is back.
+    if (!on || on.host.kind === 'none' || isPageHidden() || !manifest?.times.includes(time)) return false;
     const { renderer } = on;
     const { signal, finish } = frameRequest.start(caller);
     links.notify();
@@ -94,11 +98,7 @@ export function createWeatherImageryLayer({
       renderer.setHidden(false);
       prefetchAfter(time);
     }
-    frameError = isShown
-      ? null
-      : isShown === false
-        ? 'Frame unavailable; previous observation retained'
-        : 'Weather imagery unavailable';
+    frameError = isShown ? null : withRetained(isShown === false ? 'Frame unavailable' : 'Weather imagery unavailable');
     links.notify();
     if (isLatest()) void clock.refresh();
     return isShown === true;
@@ -138,7 +138,7 @@ export function createWeatherImageryLayer({
     try {
       const answer = await feed.getSnapshot({ product: params.product, signal });
       signal.throwIfAborted();
-      if (answer.unavailable) throw new Error('Weather source unavailable; previous observation retained');
+      if (answer.unavailable) throw new Error(withRetained('Weather source unavailable'));
       [manifest, feedError] = [answer, null];
       await showWantedFrame(signal);
     } catch (error) {
@@ -169,7 +169,7 @@ export function createWeatherImageryLayer({
       params.product = product;
       forgetFrames();
       void clock.refresh();
-      void update();
+      links.refresh(id, update);
     } else if (hasNewMode && on) void showWantedFrame();
   }
 
@@ -194,7 +194,7 @@ export function createWeatherImageryLayer({
       applyOpacity();
       lifetime.add(listenToScene(viewer.camera.moveEnd, id, rehome));
       lifetime.listen(globalThis.window, 'zlm:map-stack-changed', rehome);
-      lifetime.listen(globalThis.document, 'visibilitychange', clock.refresh);
+      lifetime.listen(globalThis.document, 'visibilitychange', () => void showWantedFrame());
       lifetime.listen(motion, 'change', clock.refresh);
       lifetime.add(clock.register(timelineProduct));
       lifetime.add(
@@ -208,6 +208,9 @@ export function createWeatherImageryLayer({
     disable,
     destroy: disable,
 
+    attachDataManager(manager) {
+      links.dataManager = manager;
+    },
     attachShellServices(services) {
       links.shell = services;
       rehome();

@@ -149,7 +149,7 @@ export class FrameLoader {
     this.#loading = null;
     if (show) this.loadMs = performance.now() - startedAt;
     else abandon.abort();
-    this.error = show ? null : 'Weather tiles unavailable · previous frame retained';
+    this.error = show ? null : 'Weather tiles unavailable';
     show?.();
     this.#changed();
     return show !== null;

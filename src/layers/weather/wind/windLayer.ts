@@ -43,10 +43,11 @@ export function createWindLayer({ feed, clock, createRendering = createWindRende
     try {
       const answer = await feed.getSnapshot({ model: params.model, overlay: sourceOverlay(), signal });
       signal.throwIfAborted();
-      snapshot = answer.unavailable ? null : answer;
-      error = answer.reason ?? (snapshot ? null : 'Wind unavailable');
-      if (snapshot) renderer.setField(snapshot);
-      else renderer.clear();
+      error = answer.reason ?? (answer.unavailable ? 'Wind unavailable' : null);
+      if (!answer.unavailable) {
+        snapshot = answer;
+        renderer.setField(snapshot);
+      }
     } catch (cause) {
       if (!signal.aborted) error = messageOf(cause) || 'Wind source unavailable';
     }
@@ -67,7 +68,9 @@ export function createWindLayer({ feed, clock, createRendering = createWindRende
     on?.renderer.setOptions(params);
     if (sourceOverlay() !== before.sourceOverlay) request.cancel();
     const lacksData = !snapshot || (sourceOverlay() !== 'none' && snapshot.scalar?.kind !== params.overlay);
-    if ((isNewModel || params.overlay !== before.overlay) && lacksData && !request.isRunning) void update();
+    if ((isNewModel || params.overlay !== before.overlay) && lacksData && !request.isRunning) {
+      links.refresh('wind', update);
+    }
     if (typeof inspect === 'boolean') setInspected(inspect);
     links.notify();
   }
@@ -131,6 +134,9 @@ export function createWindLayer({ feed, clock, createRendering = createWindRende
     disable,
     destroy: disable,
 
+    attachDataManager(manager) {
+      links.dataManager = manager;
+    },
     attachShellServices(services) {
       links.shell = services;
       on?.renderer.rehome();
