@@ -8,6 +8,7 @@ import { POST_STYLES, SHARPEN_SHADER } from './postStyles.ts';
 
 const STYLE_FADE_MS = 500;
 const HOLD = 'style-anim';
+const DAY_S = 86_400;
 /** A stage this weak is switched off, and costs nothing. */
 const MIN_INTENSITY = 0.001;
 /** Up to this share of the scale the engine's bloom stays off. */
@@ -216,7 +217,8 @@ export class VisualEffects {
     let isMoving = this.transitions.size > 0;
     for (const { enabled, uniforms } of this.stages.values()) {
       if (!enabled || uniforms.time === undefined) continue;
-      uniforms.time = (wallNow() - this.#startTime) / 1000;
+      // The shaders' numbers are too short to tell the frames of a later day apart.
+      uniforms.time = ((wallNow() - this.#startTime) / 1000) % DAY_S;
       isMoving = true;
     }
     (isMoving ? holdRender : releaseRender)(HOLD);

@@ -134,9 +134,10 @@ export class IntelHUD {
     this.#root.querySelector(corner)?.append(...this.#root.querySelectorAll('.hud-readings'));
   }
 
-  /** The colours follow the style through the style sheet. */
+  /** Takes the style that is on the screen. The colours follow it through the style sheet. */
   onStyleChange(style: string): void {
     this.#style = style;
+    if (this.#root) this.#root.dataset.style = style;
     showText('hud-mode', styleLabel(style));
     if (this.#isAuto) this.setMode('auto');
     // The page's own line begins with the style's name.

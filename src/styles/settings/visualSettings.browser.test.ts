@@ -80,11 +80,13 @@ test('leaving the Cyber layout brings the earlier style back, unless the user ch
 });
 
 test('the cockpit keeps its vision through a change of style, which shows when it ends', () => {
+  const hudMode = () => document.getElementById('hud-mode')!.textContent;
   settings.setCockpitVision('nvg', true);
+  expect(settings.effects.readStyleParams('surveillance')).toMatchObject({ gain: 0.18 });
   settings.setStyle('noir');
-  expect([intensities(), viewer.scene.fog.enabled]).toEqual([['surveillance'], false]);
+  expect([intensities(), hudMode(), viewer.scene.fog.enabled]).toEqual([['surveillance'], 'NVG', false]);
   settings.setCockpitVision('optical', false);
-  expect([intensities(), viewer.scene.fog.enabled]).toEqual([['noir'], true]);
+  expect([intensities(), hudMode(), viewer.scene.fog.enabled]).toEqual([['noir'], 'NOIR', true]);
 });
 
 test('the contacts mode borrows Detection, and links carry what the user had', () => {

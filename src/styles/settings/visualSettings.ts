@@ -86,6 +86,8 @@ export class VisualSettings {
     this.#parameters = new ParameterPanel(this.effects, share, panels);
     this.effects.initStyles();
     this.effects.initPostProcess();
+    // The cockpit shows the sensors without choosing their styles, which would set this.
+    for (const style of ['surveillance', 'thermal']) this.applyStyleParams(presetOf(style)!.styleParams);
     this.#showStyle();
   }
 
@@ -132,7 +134,7 @@ export class VisualSettings {
     if (applyPreset) this.#applyStylePresetDefaults(style);
     this.#parameters.show(this.#styleOnScreen);
     if (revealParameters) this.#revealParameters();
-    this.hud.onStyleChange(style);
+    this.hud.onStyleChange(this.#styleOnScreen);
     this.#showHud();
     detection.setDetectionStyle(style);
     this.#syncVision();
@@ -150,7 +152,11 @@ export class VisualSettings {
   setCockpitVision(mode: string, active: boolean, { revealParameters = false } = {}): void {
     const wasActive = this.#vision !== null;
     this.#vision = active ? normalizeCockpitVisionMode(mode) : null;
-    if (active || wasActive) cutToStyle(this.effects, this.#styleOnScreen);
+    if (active || wasActive) {
+      cutToStyle(this.effects, this.#styleOnScreen);
+      this.hud.onStyleChange(this.#styleOnScreen);
+      this.#showHud();
+    }
     this.#syncVision();
     this.#parameters.show(this.#styleOnScreen);
     if (!active || !this.#parameters.isActive) return;

@@ -12,12 +12,15 @@ float snowHash(vec2 p) {
   return fract(w.x * w.y);
 }
 
-// One flake in each cell of a drifting grid. `layer` runs from 0 to 1.
+// The flakes repeat after so many rows. Without that, rows far down look alike, as large numbers lose their last digits.
+const float ROWS = 64.0;
+
+// One flake in each cell of a falling grid that sways. `layer` runs from 0 to 1.
 float flakeLayer(vec2 uv, float layer) {
   float speed = 0.4 + 0.3 * layer;
   float size = mix(0.01, 0.025, layer);
-  float drift = sin(0.5 * time + 3.14 * layer) * (0.05 + 0.2 * wind);
-  vec2 p = vec2(uv.x, 0.5 * uv.y) * (4.0 + 4.0 * layer) + vec2(drift, speed) * time;
+  float sway = cos(0.5 * time + 3.14 * layer) * (0.1 + 0.4 * wind);
+  vec2 p = vec2(uv.x, 0.5 * uv.y) * (4.0 + 4.0 * layer) + vec2(sway, mod(speed * time, ROWS));
   vec2 cell = floor(p);
   vec2 inCell = fract(p);
 
@@ -25,7 +28,8 @@ float flakeLayer(vec2 uv, float layer) {
   for (int y = -1; y <= 1; y++) {
     for (int x = -1; x <= 1; x++) {
       vec2 offset = vec2(x, y);
-      vec2 flake = vec2(snowHash(cell + offset), snowHash(cell + offset + 100.0));
+      vec2 place = vec2(cell.x + offset.x, mod(cell.y + offset.y, ROWS));
+      vec2 flake = vec2(snowHash(place), snowHash(place + 100.0));
       flake = 0.5 + 0.4 * sin(0.3 * time + 6.2831 * flake);
       flakes += falloff(0.0, size, length(inCell - offset - flake));
     }

@@ -147,6 +147,10 @@ export class CctvControls {
     showSwitch(cctvElement('auto-hop-btn'), autoHop ? 'AUTO HOP ON' : 'AUTO HOP OFF', autoHop, on);
     showSwitch(cctvElement('projection-btn'), showProjection ? 'PROJECTION ON' : 'PROJECTION OFF', showProjection, on);
     this.#editor.show(active, state.calibrationMode);
+    // The list cuts names at the end, where the cameras of one road differ.
+    const name = cctvElement<HTMLElement>('name');
+    name.hidden = !active;
+    setText(name, active?.name ?? '');
     setText(
       cctvElement('meta'),
       active ? describeCamera(active, state) : describeCatalog(state, this.#liveCameras.length),

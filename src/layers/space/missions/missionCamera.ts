@@ -40,6 +40,16 @@ export function flyToLookAt(
   });
 }
 
+/** Stays where it is, and looks straight down. */
+export function flyNorthUp({ camera }: GlobeViewer): void {
+  camera.flyTo({
+    destination: camera.positionWC.clone(),
+    orientation: { heading: 0, pitch: STRAIGHT_DOWN, roll: 0 },
+    duration: 1.4,
+    easingFunction: EasingFunction.CUBIC_IN_OUT,
+  });
+}
+
 /** The layer's flights. After one to a mission the camera stays anchored, so that the user's moves circle the pad. */
 export class MissionCamera {
   readonly #viewer: GlobeViewer;

@@ -51,7 +51,7 @@ export function createMissionStage({
   const camera = new MissionCamera(viewer);
   const host = document.getElementById('space-mission-panel-host');
   const roster = host && createMissionRoster(host, { selectAt, previewAt }, lifetime);
-  const actions = { selectAt, deselect, focusLaunchSite, startReplay, stopReplay, togglePause, setReplaySpeed };
+  const actions = { selectAt, deselect, focusLaunchSite, startReplay, endReplay, togglePause, setReplaySpeed };
   const detail = host && createMissionDetail(host, view, actions, lifetime);
   let previewTimer: number | null = null;
   let cursorTimer: number | null = null;
@@ -160,6 +160,10 @@ export function createMissionStage({
     view.replay?.stop();
   }
 
+  function endReplay(): void {
+    view.replay?.finish();
+  }
+
   function togglePause(): void {
     view.replay?.clock.togglePause();
     detail?.render();
@@ -216,6 +220,7 @@ export function createMissionStage({
       roster?.render(missions.map(({ launch }) => launch));
       if (selected && refocus) move(() => camera.focusMission(selected));
     },
+    showUnavailable: () => roster?.showUnavailable(),
     focusFullGlobe: () => move(() => camera.focusFullGlobe()),
     releaseCamera,
     destroy: () => lifetime.destroy(),

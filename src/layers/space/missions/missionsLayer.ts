@@ -124,6 +124,7 @@ export function createRocketMissionLayer({
       if (!on) return;
       void askForActiveTle();
       await feed.update(signal);
+      if (!feed.data && feed.getStats().error) on?.stage.showUnavailable();
     },
     disable,
     async destroy() {

@@ -83,6 +83,14 @@ test('the DENSE chip works again after a failed load and after a cancelled one',
   expect([sky.layer.getStats().count, followed()]).toEqual([7, null]);
 });
 
+test('says so while it is hidden, unless something is wrong', async () => {
+  sky.layer.setParams({ showPoints: false });
+  expect(sky.layer.getStats()).toMatchObject({ count: 7, countLabel: 'Hidden', status: 'idle' });
+  failCore();
+  await sky.refresh();
+  expect(sky.layer.getStats()).toMatchObject({ count: 7, status: 'unavailable' });
+});
+
 test('asks for nothing while it is off', () => {
   sky.layer.disable();
   sky.layer.setParams({ catalog: 'dense' });

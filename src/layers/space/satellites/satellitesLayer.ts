@@ -207,7 +207,9 @@ export function createSatellitesLayer({ source, now = () => Date.now(), ...servi
     getStats() {
       const { lastUpdate, lastError: error } = loader;
       const status = error === CELESTRAK_UNREACHABLE ? 'unavailable' : error ? 'degraded' : 'nominal';
-      return { count: catalog.count, lastUpdate, stale: false, status, error };
+      const stats = { count: catalog.count, lastUpdate, stale: false, status, error };
+      if (params.showPoints || error) return stats;
+      return { ...stats, countLabel: 'Hidden', status: 'idle', statusMessage: 'hidden during Space Missions' };
     },
 
     trackById,

@@ -8,7 +8,8 @@ const CLOUD_RENDER_MAX_HEIGHT = 320;
 const MAX_RENDER_SCALE = 0.42;
 
 export interface CloudRenderer {
-  render(timeS: number, strength: number, effect: CloudEffect): void;
+  /** Moves the clouds on by so many seconds. */
+  render(stepS: number, strength: number, effect: CloudEffect): void;
   clear(): void;
   destroy(): void;
 }
@@ -47,20 +48,26 @@ export function createCloudRenderer(canvas: HTMLCanvasElement): CloudRenderer {
     resolution: uniform('uResolution'),
     time: uniform('uTime'),
     strength: uniform('uStrength'),
-    wind: uniform('uWind'),
+    drift: uniform('uDrift'),
   };
+  let timeS = 0;
+  /** Added up, so that a change of wind moves no cloud that is there. */
+  const drift = { x: 0, z: 0 };
 
   return {
-    render(timeS, strength, { wind, windDirectionDeg }) {
+    render(stepS, strength, { wind, windDirectionDeg }) {
       const { width, height } = cloudRenderSize(innerWidth, innerHeight);
       if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
       const direction = radians(windDirectionDeg);
-      const speed = 0.008 + 0.022 * wind;
+      const way = (0.008 + 0.022 * wind) * stepS;
+      timeS += stepS;
+      drift.x += Math.sin(direction) * way;
+      drift.z -= Math.cos(direction) * way;
       gl.viewport(0, 0, width, height);
       gl.uniform2f(locations.resolution, width, height);
       gl.uniform1f(locations.time, timeS);
       gl.uniform1f(locations.strength, strength);
-      gl.uniform2f(locations.wind, Math.sin(direction) * speed, -Math.cos(direction) * speed);
+      gl.uniform2f(locations.drift, drift.x, drift.z);
       gl.drawArrays(gl.TRIANGLES, 0, 6);
     },
     clear: () => gl.clear(gl.COLOR_BUFFER_BIT),

@@ -4,7 +4,7 @@ precision highp float;
 uniform vec2 uResolution;
 uniform float uTime;
 uniform float uStrength;
-uniform vec2 uWind;
+uniform vec2 uDrift;
 
 float hash(vec3 p) {
   vec3 q = fract(p * vec3(443.8975, 397.2973, 491.1871));
@@ -35,11 +35,11 @@ float fbm(vec3 p) {
 
 // Stronger weather lowers the threshold, so that more of the sky fills.
 float densityAt(vec3 p) {
-  vec3 drift = vec3(uWind.x, 0.0, uWind.y) * uTime;
+  vec3 drift = vec3(uDrift.x, 0.0, uDrift.y);
   float warp = fbm(0.42 * (p + 0.42 * drift));
   float field = fbm(0.5 * (p + drift + vec3(1.25 * warp, 0.0, 0.82 * warp)));
   float band = smoothstep(0.45, 1.25, p.y) * (1.0 - smoothstep(3.8, 5.1, p.y));
-  return smoothstep(mix(0.71, 0.52, uStrength), 0.86, field) * band;
+  return smoothstep(mix(0.60, 0.42, uStrength), 0.86, field) * band;
 }
 
 void main() {
@@ -65,7 +65,7 @@ void main() {
     travelled += 0.29;
   }
 
-  // The lower part of the view stays clearer.
-  alpha *= smoothstep(-0.82, -0.28, uv.y) * uStrength * 0.78;
+  // The lower part of the view stays clearer. The strength only fades the clouds in and out: it thins them already.
+  alpha *= smoothstep(-0.82, -0.28, uv.y) * smoothstep(0.035, 0.15, uStrength) * 0.78;
   gl_FragColor = vec4(alpha > 0.001 ? color / alpha : vec3(0.0), clamp(alpha, 0.0, 0.82));
 }

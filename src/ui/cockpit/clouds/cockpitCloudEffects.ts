@@ -17,6 +17,8 @@ const CLOUD_WEATHER_MAX_DISTANCE_M = 25_000;
 const CLOUD_FRAME_INTERVAL_MS = 1_000 / 12;
 /** By then the camera has reached the aircraft. */
 const FIRST_FETCH_DELAY_MS = 450;
+/** After a pause the clouds go on from where they were. */
+const MAX_STEP_MS = 1_000;
 const REFRESH_CHECK_MS = 1_000;
 const EASING_PER_FRAME = 0.08;
 const MIN_VISIBLE_STRENGTH = 0.035;
@@ -164,7 +166,8 @@ export class CockpitCloudEffects {
     this.#strength += (this.#targetStrength - this.#strength) * (this.#reducedMotion ? 1 : EASING_PER_FRAME);
     const isVisible = this.#canvas.classList.toggle('active', this.#strength > MIN_VISIBLE_STRENGTH);
     if (!isVisible || !this.#held || now - this.#renderedAt < CLOUD_FRAME_INTERVAL_MS) return;
+    const stepMs = this.#reducedMotion ? 0 : Math.min(now - this.#renderedAt, MAX_STEP_MS);
     this.#renderedAt = now;
-    this.#renderer?.render(this.#reducedMotion ? 0 : now / 1_000, this.#strength, this.#held.effect);
+    this.#renderer?.render(stepMs / 1_000, this.#strength, this.#held.effect);
   }
 }

@@ -16,7 +16,7 @@ export interface MissionDetailActions {
   focusLaunchSite(): void;
   startReplay(): void;
   togglePause(): void;
-  stopReplay(): void;
+  endReplay(): void;
   setReplaySpeed(speed: number): void;
 }
 
@@ -49,7 +49,7 @@ export function createMissionDetail(
     focus: actions.focusLaunchSite,
     replay: actions.startReplay,
     'replay-toggle': actions.togglePause,
-    'replay-cancel': actions.stopReplay,
+    'replay-cancel': actions.endReplay,
     prev: () => actions.selectAt(index() - 1),
     next: () => actions.selectAt(index() + 1),
   })) {

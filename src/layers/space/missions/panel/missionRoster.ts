@@ -56,19 +56,21 @@ export function createMissionRoster(root: HTMLElement, actions: MissionRosterAct
     if (index !== null) actions.selectAt(index);
   });
 
+  function showNote(count: string, note: string): void {
+    root.querySelector('[data-mission-roster-count]')!.textContent = count;
+    list.replaceChildren(element('p', { class: 'space-mission-roster-empty' }, note));
+  }
+
   return {
     resetPreview,
+    /** For when there is no earlier list to keep. */
+    showUnavailable: () => showNote('—', 'MISSIONS UNAVAILABLE · TRYING AGAIN'),
     /** The keyboard stays on its mission's row, or moves behind the list when that row is gone. */
     render(launches: readonly LaunchRecord[]): void {
       const focusedId = rowOf(document.activeElement)?.dataset.missionRosterId;
       const rows = missionRosterEntries(launches).map(({ launch, index }) => createRow(launch, index));
-      const empty = element(
-        'p',
-        { class: 'space-mission-roster-empty' },
-        'NO MISSIONS AVAILABLE IN THE CURRENT 30-DAY WINDOW',
-      );
-      root.querySelector('[data-mission-roster-count]')!.textContent = `${launches.length} / 30D`;
-      list.replaceChildren(...(rows.length > 0 ? rows : [empty]));
+      showNote(`${launches.length} / 30D`, 'NO MISSIONS AVAILABLE IN THE CURRENT 30-DAY WINDOW');
+      if (rows.length > 0) list.replaceChildren(...rows);
       resetPreview();
       if (focusedId === undefined) return;
       const row = rows.find(({ dataset }) => dataset.missionRosterId === focusedId);

@@ -8,7 +8,7 @@ import type { ContactSonar } from '../../../../overlay/world/overlayStage.ts';
 import { samplePath } from '../geometry/paths.ts';
 import type { LaunchRecord } from '../launchRecord.ts';
 import type { MissionFlight } from '../mission.ts';
-import { flyToLookAt } from '../missionCamera.ts';
+import { flyNorthUp, flyToLookAt } from '../missionCamera.ts';
 import {
   ascentCameraView,
   nextChaseHeading,
@@ -78,6 +78,13 @@ export class MissionReplay {
     this.#end();
   }
 
+  /** For its own end and the user's, after which nobody else moves the camera. */
+  finish(): void {
+    this.stop();
+    // An orbit is shown from its side, which may turn the Earth upside down.
+    if (this.state.phase === 'orbit') flyNorthUp(this.#options.viewer);
+  }
+
   #end(): void {
     if (this.#lifetime.destroyed) return;
     this.#lifetime.destroy();
@@ -106,6 +113,6 @@ export class MissionReplay {
       this.#heading = nextChaseHeading(this.#heading, this.#path, progress, frameMs);
       camera.lookAt(position, new HeadingPitchRange(this.#heading, pitch, rangeM));
     }
-    if (isOver) this.stop();
+    if (isOver) this.finish();
   }
 }
