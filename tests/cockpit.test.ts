@@ -67,9 +67,10 @@ test('the cockpit rides an aircraft, steps to the next, and gives everything bac
   const next = await page.evaluate(() => window.__zelmora!.styleManager.controlCockpit('next'));
   expect(next).toMatchObject({ ok: true, state: { active: true } });
   expect(next.state.subject!.id).not.toBe(first.id);
-  expect(await page.evaluate(() => window.__zelmora!.styleManager.runImmediateLocationNavigation(() => true))).toBe(
-    false,
+  const flight = await page.evaluate(() =>
+    window.__zelmora!.voiceCommands.runner('fly_to_location', { locationId: 'tokyo' }),
   );
+  expect(flight).toMatchObject({ ok: false });
 
   await page.keyboard.press('Escape');
   expect(await pageState()).toEqual(before);

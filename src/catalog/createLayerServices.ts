@@ -1,5 +1,6 @@
 import { credits } from '../app/credits/dataCredits.ts';
 import { geoid } from '../app/ground/geoid.ts';
+import { navigation } from '../app/navigation.ts';
 import { renderGovernor } from '../app/renderGovernor.ts';
 import type { LayerServices } from '../data/layerServices.ts';
 import { globeClicks } from '../overlay/picking/globeClicks.ts';
@@ -31,6 +32,7 @@ export function createLayerServices({
     picking: pickOwners,
     pointer: pointerOwnership,
     context: entityContext,
+    navigation,
     camera: trackedCamera,
     readout: trackedReadout,
     sprites: spriteOrder,

@@ -1,6 +1,7 @@
 import type { Credits } from '../app/credits/dataCredits.ts';
 import type { Geoid } from '../app/ground/geoid.ts';
 import type { SurfaceServices } from '../app/ground/surfaceServices.ts';
+import type { Navigation } from '../app/navigation.ts';
 import type { RenderGovernor } from '../app/renderGovernor.ts';
 import type { GlobeClicks } from '../overlay/picking/globeClicks.ts';
 import type { PickOwners } from '../overlay/picking/pickOwners.ts';
@@ -36,6 +37,8 @@ export interface LayerServices {
   readonly pointer: PointerOwnership;
   /** What the user selected, for panels and the agent. */
   readonly context: EntityContext;
+  /** For every move of the camera that the user ordered. */
+  readonly navigation: Navigation;
   /** Makes the camera follow a moving object. */
   readonly camera: TrackedCamera;
   /** The card of the followed object. */

@@ -23,31 +23,34 @@ test('the newest move wins the camera', () => {
   const handoffs: number[] = [];
   coordinator.subscribeCameraHandoff(({ state }) => handoffs.push(state.generation));
 
-  const first = coordinator.beginDeferredNavigation();
-  const second = coordinator.beginDeferredNavigation();
+  const first = coordinator.reserve('location')!;
+  const second = coordinator.reserve('location')!;
   expect(viewer.trackedEntity).toBeDefined(); // the answer may never come
-  expect([coordinator.reassertNavigationHandoff(first), clearLocation.mock.calls.length]).toEqual([false, 0]);
-  expect(coordinator.reassertNavigationHandoff(second)).toBe(true);
+  expect([first.claim(), clearLocation.mock.calls.length]).toEqual([false, 0]);
+  expect(second.claim()).toBe(true);
   expect(viewer.trackedEntity).toBeUndefined();
   expect(camera.cancelFlight).toHaveBeenCalledOnce();
 
-  expect(coordinator.runExplicitNavigation('camera', (generation) => `flying ${generation}`)).toBe('flying 3');
-  expect(coordinator.reassertNavigationHandoff(second)).toBe(false);
+  expect(coordinator.order('camera', () => 'flying')).toBe('flying');
+  expect(second.claim()).toBe(false);
   expect(handoffs).toEqual([1, 2, 3]);
 });
 
 test('the cockpit keeps the camera, and says so', () => {
-  const { coordinator, showToast } = setUp({ isCockpitActive: () => true });
+  let isCockpitActive = false;
+  const { coordinator, showToast } = setUp({ isCockpitActive: () => isCockpitActive });
+  const waiting = coordinator.reserve('photo')!;
+  isCockpitActive = true;
   const navigate = vi.fn();
-  expect(coordinator.runExplicitNavigation('camera', navigate)).toBe(false);
-  expect(coordinator.beginDeferredNavigation()).toBe(false);
-  expect(coordinator.reassertNavigationHandoff(0)).toBe(false);
+  expect(coordinator.order('camera', navigate)).toBe(false);
+  expect(coordinator.reserve('photo')).toBeNull();
+  expect(waiting.claim()).toBe(false);
   expect(showToast.mock.calls).toEqual([
     ['Exit cockpit to fly to a camera'],
-    ['Exit cockpit to fly to a location'],
+    ['Exit cockpit to fly to a photo'],
     ['Exit cockpit to fly to a location'],
   ]);
-  expect([navigate.mock.calls.length, coordinator.navigationGeneration]).toEqual([0, 0]);
+  expect([navigate.mock.calls.length, waiting.isCurrent()]).toEqual([0, true]);
 });
 
 test('every layer lets go, even when another fails to', () => {
@@ -106,19 +109,19 @@ test('a move forgets the follows that never began, unless a shared one was just 
 test('a turn of the camera keeps what it follows', () => {
   const stopOrbit = vi.fn();
   const { coordinator, viewer, camera } = setUp({ stopOrbit });
-  expect(coordinator.runOrientation('view', () => 'turned')).toBe('turned');
+  expect(coordinator.order('view', () => 'turned', { keep: 'view' })).toBe('turned');
   expect(viewer.trackedEntity).toBeDefined();
   expect([stopOrbit.mock.calls.length, camera.cancelFlight.mock.calls.length]).toEqual([1, 1]);
 });
 
 test('after its end nobody flies any more', () => {
   const { coordinator, showToast } = setUp();
-  const waiting = coordinator.beginDeferredNavigation();
+  const waiting = coordinator.reserve('location')!;
   const handoff = vi.fn();
   coordinator.subscribeCameraHandoff(handoff);
   coordinator.destroy();
   expect(handoff).toHaveBeenCalledOnce();
-  expect(coordinator.reassertNavigationHandoff(waiting)).toBe(false);
-  expect(coordinator.runExplicitNavigation('camera', () => true)).toBe(false);
+  expect(waiting.claim()).toBe(false);
+  expect(coordinator.order('camera', () => true)).toBe(false);
   expect(showToast).not.toHaveBeenCalled();
 });

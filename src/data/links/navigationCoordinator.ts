@@ -1,9 +1,5 @@
 import { Matrix4 } from '@cesium/engine';
-import {
-  beginDeferredNavigation,
-  reassertNavigationHandoff,
-  runExplicitNavigation,
-} from '../../app/navigationAuthority.ts';
+import type { Kept, MoveOptions, Navigation, NavigationTicket } from '../../app/navigation.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { freeCamera } from '../../overlay/camera/takeCamera.ts';
 import type { ChangeOrigin, RestoreCancellation } from '../dataLayer.ts';
@@ -57,17 +53,17 @@ export interface StampOptions {
   clearSearchedLocation?: boolean;
 }
 
-export interface ReleaseOptions {
+interface ReleaseOptions {
   preserveVesselSelection?: boolean;
   preserveCameraFlight?: boolean;
   trackingOrigin?: ChangeOrigin;
 }
 
 /**
- * Decides who owns the camera. Every explicit move stamps a new generation; whoever waited for an answer compares the
- * generation it was given before it touches the camera.
+ * Decides who owns the camera: the policy behind `navigation`. Every ordered move stamps a new generation; whoever
+ * waited for an answer compares the generation it was given before it touches the camera.
  */
-export class NavigationCoordinator {
+export class NavigationCoordinator implements Navigation {
   navigationGeneration = 0;
   /** The search that the search box shows as running. */
   activeLocationSearchGeneration: number | null = null;
@@ -127,57 +123,33 @@ export class NavigationCoordinator {
     return hadSubject === true;
   }
 
-  /** Runs a move that the user ordered; false when refused. The noun names its target in the refusal. */
-  runExplicitNavigation<T>(
-    noun: string | undefined,
-    navigate: (generation: number) => T,
-    releaseOptions?: ReleaseOptions,
-  ): T | false {
-    return runExplicitNavigation({
-      ...this.#guard(),
-      noun,
-      stamp: () => this.stampNavigation(),
-      release: () => this.releaseFollowCamera(releaseOptions),
-      navigate,
+  order<T>(noun: string, move: () => T, { keep }: MoveOptions = {}): T | false {
+    if (!this.#mayNavigate(noun)) return false;
+    this.stampNavigation({
+      cancelPendingSelection: keep !== 'view' && keep !== 'pending',
+      clearSearchedLocation: keep !== 'view',
     });
+    this.#release(keep);
+    return move();
   }
 
-  /** The same for a turn of the camera, which keeps whatever is followed. */
-  runOrientation<T>(noun: string | undefined, navigate: (generation: number) => T): T | false {
-    const { viewer, interruptCameraMotion, stopOrbit } = this.#options;
-    return runExplicitNavigation({
-      ...this.#guard(),
-      noun,
-      stamp: () => this.stampNavigation({ cancelPendingSelection: false, clearSearchedLocation: false }),
-      release: () => {
-        interruptCameraMotion?.('camera-orientation');
-        stopOrbit?.();
-        viewer.camera.cancelFlight();
-      },
-      navigate,
+  reserve(noun: string, { keep }: MoveOptions = {}): NavigationTicket | null {
+    if (!this.#mayNavigate(noun)) return null;
+    const generation = this.stampNavigation({
+      cancelPendingSelection: keep !== 'pending',
+      clearSearchedLocation: false,
     });
-  }
-
-  /** The ticket of a move that must wait for an answer; false when refused. */
-  beginDeferredNavigation(
-    noun = 'location',
-    { cancelPendingSelection = true }: Pick<StampOptions, 'cancelPendingSelection'> = {},
-  ): number | false {
-    const stamp = () => this.stampNavigation({ cancelPendingSelection, clearSearchedLocation: false });
-    return beginDeferredNavigation({ ...this.#guard(), noun, stamp });
-  }
-
-  /** Whether the move with this ticket may happen now; if so, the camera is free. */
-  reassertNavigationHandoff(generation: unknown): boolean {
-    return reassertNavigationHandoff({
-      ...this.#guard(),
+    const isCurrent = () => generation === this.navigationGeneration;
+    return {
       generation,
-      currentGeneration: this.navigationGeneration,
-      release: () => {
+      isCurrent,
+      claim: () => {
+        if (!isCurrent() || !this.#mayNavigate('location')) return false;
         this.#options.clearLocation?.();
         this.releaseFollowCamera();
+        return true;
       },
-    });
+    };
   }
 
   /** Resets the search box when it shows this search. A text that led nowhere can stay, to be corrected. */
@@ -212,12 +184,26 @@ export class NavigationCoordinator {
     this.stampNavigation();
   }
 
-  #guard() {
-    return {
-      disposed: this.#disposed,
-      cockpitActive: this.#options.isCockpitActive?.() === true,
-      showToast: this.#options.showToast,
-    };
+  #mayNavigate(noun: string): boolean {
+    if (this.#disposed) return false;
+    const isCockpitActive = this.#options.isCockpitActive?.() === true;
+    if (isCockpitActive) this.#options.showToast?.(`Exit cockpit to fly to a ${noun}`);
+    return !isCockpitActive;
+  }
+
+  #release(keep: Kept | undefined): void {
+    const { viewer, interruptCameraMotion, stopOrbit } = this.#options;
+    if (keep === 'view') {
+      interruptCameraMotion?.('camera-orientation');
+      stopOrbit?.();
+      viewer.camera.cancelFlight();
+    } else if (keep === 'pending' || keep === 'followed') freeCamera();
+    else {
+      this.releaseFollowCamera({
+        preserveCameraFlight: keep === 'flight',
+        trackingOrigin: keep === 'wish' ? 'programmatic' : 'tool',
+      });
+    }
   }
 
   #cancelPendingSelection(): void {

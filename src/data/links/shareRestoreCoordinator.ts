@@ -1,5 +1,5 @@
 import { messageOf } from '../../../contract/messageOf.ts';
-import { stampInitialShareGesture } from '../../app/navigationAuthority.ts';
+import type { NavigationTicket } from '../../app/navigation.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import type { LayerState } from '../layerState/layerStateCodec.ts';
@@ -65,7 +65,8 @@ export class ShareRestoreCoordinator {
   #links: ShareLinkManager | null = null;
   #shareState: InitialShareState | null = null;
   #hasShareState = false;
-  #navigationGeneration: number | false = false;
+  /** Null when the camera was refused. */
+  #ticket: NavigationTicket | null = null;
   #restorePromise: Promise<InitialShareRestoreResult> = Promise.resolve({ status: 'not-requested' });
   #resolveRestore: ((result: InitialShareRestoreResult) => void) | null = null;
   #layerState: LayerStateCoordinator | null = null;
@@ -111,7 +112,7 @@ export class ShareRestoreCoordinator {
     this.#restorePromise = new Promise((resolve) => {
       this.#resolveRestore = resolve;
     });
-    this.#navigationGeneration = navigation.beginDeferredNavigation('shared view', { cancelPendingSelection: false });
+    this.#ticket = navigation.reserve('shared view', { keep: 'pending' });
     this.#lifetime.timeout(() => this.#apply(), APPLY_DELAY_MS);
     for (const type of ['pointerdown', 'wheel'] as const) {
       this.#lifetime.listen(viewer.canvas, type, () => this.#onGesture(), { passive: true });
@@ -168,12 +169,11 @@ export class ShareRestoreCoordinator {
   }
 
   async #apply(): Promise<void> {
-    const { navigation } = this.#options;
     const links = this.#links!;
-    const navigationToken = this.#navigationGeneration;
+    const ticket = this.#ticket;
     try {
-      const applyCamera = navigationToken !== false && navigation.reassertNavigationHandoff(navigationToken);
-      const share = await links.applyState(this.#shareState, { applyCamera, navigationToken });
+      const applyCamera = ticket?.claim() ?? false;
+      const share = await links.applyState(this.#shareState, { applyCamera, navigationToken: ticket?.generation });
       const layers = await this.#waitForLayers();
       const tracking =
         share.camera === 'applied'
@@ -211,10 +211,9 @@ export class ShareRestoreCoordinator {
   }
 
   #onGesture(): void {
-    const { navigation } = this.#options;
     // Once the user has the camera, further gestures must not end what they started meanwhile.
-    if (!this.#resolveRestore || navigation.navigationGeneration !== this.#navigationGeneration) return;
-    stampInitialShareGesture((options) => navigation.stampNavigation(options));
+    if (!this.#resolveRestore || !this.#ticket?.isCurrent()) return;
+    this.#options.navigation.stampNavigation();
     this.#links?.cancelCameraFlight();
   }
 

@@ -190,7 +190,7 @@ describe('the orbit', () => {
     viewer.camera.flyTo({ destination: Cartesian3.fromDegrees(17, 48, 9000), duration: 9 });
     const runner = vi.fn((start: () => unknown) => start());
     expect(moveCamera({ motion: 'orbit' }, runner)).toMatchObject({ armed: 'waiting-for-arrival' });
-    expect(runner).toHaveBeenCalledWith(expect.any(Function), { preserveCameraFlight: true });
+    expect(runner).toHaveBeenCalledWith(expect.any(Function), { keep: 'flight' });
     expect(adjustOrbitRange(2)).toBe(false);
     run(2);
     expect(isCameraFlying(viewer.scene)).toBe(true);

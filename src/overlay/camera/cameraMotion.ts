@@ -1,4 +1,5 @@
 import { type Cartesian3, Math as CesiumMath, Matrix4 } from '@cesium/engine';
+import type { MoveOptions } from '../../app/navigation.ts';
 import { holdContinuousRender, releaseContinuousRender } from '../../app/renderGovernor.ts';
 import { isCameraFlying } from '../../engine/cameraState.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
@@ -40,12 +41,8 @@ export interface MotionEnd {
 
 /**
  * The caller's navigation policy. It frees the camera and starts the motion, or refuses with an answer of its own.
- * Asked to preserve the camera's flight, it lets that finish.
  */
-export type MotionRunner<Result, Refusal> = (
-  start: () => Result,
-  options?: { preserveCameraFlight: boolean },
-) => Result | Refusal;
+export type MotionRunner<Result, Refusal> = (start: () => Result, options?: MoveOptions) => Result | Refusal;
 
 export type OrbitTargetResolver = (viewer: GlobeViewer) => Cartesian3 | null | undefined;
 

@@ -83,7 +83,7 @@ export function moveCamera<Refusal = never>(
   };
   if (!runner) return start();
   const arriving = motion === 'orbit' && isCameraFlying(viewer.scene) && !viewer.trackedEntity;
-  return runner(start, { preserveCameraFlight: arriving });
+  return runner(start, arriving ? { keep: 'flight' } : {});
 }
 
 const MOTIONS = { orbit: orbitMotion, pan: panMotion, tilt: tiltMotion, rotate: rotateMotion };

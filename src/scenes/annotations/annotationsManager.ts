@@ -1,3 +1,4 @@
+import { navigation } from '../../app/navigation.ts';
 import { holdContinuousRender, releaseContinuousRender } from '../../app/renderGovernor.ts';
 import { isFeatureSourceUnavailable } from '../../app/serverClient/featureOutcome.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
@@ -39,8 +40,6 @@ const AUTO_FRAMING_COOLDOWN_MS = 2_600;
 
 export interface AnnotationsManagerOptions extends Pick<ResolveContext, 'viewer' | 'placeSearch' | 'resolveTarget'> {
   renderer: AnnotationRenderer;
-  /** Frees the camera for a flight that was asked for, or refuses it. */
-  runNavigation?(fly: () => void): unknown;
   outlineRetryDelaysMs?: readonly number[];
 }
 
@@ -233,11 +232,11 @@ export class AnnotationsManager {
   }
 
   #frame(ids: readonly string[], flyTo: boolean): void {
-    const { viewer, runNavigation = (fly) => fly() } = this.#options;
+    const { viewer } = this.#options;
     const records = [...new Set(ids)].flatMap((id) => this.#board.get(id) ?? []);
     const now = performance.now();
     try {
-      if (flyTo) runNavigation(() => flyToMark(viewer, records[0]!));
+      if (flyTo) navigation.order('location', () => flyToMark(viewer, records[0]!));
       else if (now >= this.#mayFrameAt && frameOffScreenMarks(viewer, records))
         this.#mayFrameAt = now + AUTO_FRAMING_COOLDOWN_MS;
     } catch (error) {

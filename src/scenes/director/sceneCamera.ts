@@ -1,5 +1,6 @@
 import { Cartesian3, EasingFunction } from '@cesium/engine';
 import { radians } from '../../../contract/geo.ts';
+import { navigation } from '../../app/navigation.ts';
 import type { SceneToken } from '../../data/sceneHooks.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
@@ -45,11 +46,11 @@ export class SceneCamera {
   }
 
   claim(): boolean {
-    const { viewer, shell, setStatus } = this.#options;
+    const { viewer, setStatus } = this.#options;
     cancelClearanceLift(viewer);
     this.#claiming = true;
     try {
-      const isOurs = shell.runImmediateNavigation('scene', () => true);
+      const isOurs = navigation.order('scene', () => true);
       if (!isOurs) setStatus('Camera unavailable — exit cockpit first');
       return isOurs;
     } finally {

@@ -4,8 +4,6 @@ import type { CameraPose, ShotVisual } from '../document/sceneProject.ts';
 /** What scenes ask of the page's controls. */
 export interface SceneShell {
   getCameraState(): CameraPose | null;
-  /** False while the cockpit has the camera. */
-  runImmediateNavigation<T>(noun: string, navigate: () => T): T | false;
   subscribeCameraHandoff(listener: () => void): () => void;
   clearSearchedLocation(): void;
   setRecordingMode(on: boolean, settings?: { hidePanels: boolean; hudMode: string; safeFrame: string }): void;

@@ -1,3 +1,4 @@
+import { setNavigationPolicy } from '../../app/navigation.ts';
 import type { SafeStorage } from '../../lib/storage.ts';
 import type { SceneShell } from '../director/sceneShell.ts';
 
@@ -11,13 +12,16 @@ export function createTestShell() {
     toasts: [] as string[],
     handOff: () => {},
   };
-  const shell: SceneShell = {
-    getCameraState: () => ({ lat: 1, lon: 2, alt: 3_000, heading: 0, pitch: -90.00000000000001, roll: 0 }),
-    runImmediateNavigation(_, navigate) {
+  setNavigationPolicy({
+    order(_, move) {
       if (page.inCockpit) return false;
       page.handOff();
-      return navigate();
+      return move();
     },
+    reserve: () => null,
+  });
+  const shell: SceneShell = {
+    getCameraState: () => ({ lat: 1, lon: 2, alt: 3_000, heading: 0, pitch: -90.00000000000001, roll: 0 }),
     subscribeCameraHandoff(listener) {
       page.handOff = listener;
       return () => {};

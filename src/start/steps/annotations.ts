@@ -23,7 +23,6 @@ export const annotations: ToolStep = ({ scene: { viewer, tileset, operations }, 
   const manager = new AnnotationsManager({
     viewer,
     renderer: createAnnotationRenderer(viewer),
-    runNavigation: (fly) => controls.styleManager.runImmediateLocationNavigation(fly),
     placeSearch: controls.placeSearch,
     resolveTarget: operations.annotationResolver.resolveAnnotationTarget,
   });

@@ -1,4 +1,5 @@
 import { Cartesian3, EasingFunction, Ellipsoid, Math as EngineMath, PerspectiveFrustum } from '@cesium/engine';
+import { navigation } from '../../app/navigation.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
@@ -22,8 +23,6 @@ export interface CelestialRingOptions {
   enabled?: boolean;
   /** The ring has switched itself off, because the globe no longer fits. */
   onAutoDisable?: () => void;
-  /** Frees the camera and runs the flight; false when that is refused. */
-  runNavigation?: (fly: () => true) => boolean;
   /** The camera is on its way to a shared view, so where it is now says nothing about the ring. */
   isViewPending?: () => boolean;
 }
@@ -107,7 +106,7 @@ export class CelestialRing {
       });
       return true;
     };
-    return this.#options.runNavigation ? this.#options.runNavigation(fly) : fly();
+    return navigation.order('location', fly);
   }
 
   getDebugState(): object | null {

@@ -1,5 +1,6 @@
 import { Cartesian3 } from '@cesium/engine';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { setNavigationPolicy } from '../../app/navigation.ts';
 import type { DataLayer } from '../../data/dataLayer.ts';
 import { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
@@ -17,8 +18,7 @@ function setUp(layers: (DataLayer & Record<string, unknown>)[], page: object = {
   const viewer = { camera: { positionWC: Cartesian3.fromDegrees(0, 0, 1_000) } } as GlobeViewer;
   const dataManager = new DataManager(viewer);
   for (const layer of layers) dataManager.register(layer);
-  const styleManager = { runImmediateNavigation: (_noun: string, navigate: () => unknown) => navigate() };
-  const run = createVoiceToolExecutor({ viewer, dataManager, styleManager, ...page } as unknown as ExecutorOptions);
+  const run = createVoiceToolExecutor({ viewer, dataManager, styleManager: {}, ...page } as unknown as ExecutorOptions);
   return { run, dataManager };
 }
 
@@ -58,12 +58,9 @@ test.each([
   ['control_scene', { action: 'play' }],
   ['control_scene', { action: 'next' }],
 ])('%s %o in the cockpit fails with the reason', async (tool, args) => {
+  onTestFinished(setNavigationPolicy({ order: () => false, reserve: () => null }));
   const { run } = setUp([], {
-    styleManager: {
-      cockpitView: { active: true },
-      runImmediateLocationNavigation: () => false,
-      beginDeferredLocationNavigation: () => false,
-    },
+    styleManager: { cockpitView: { active: true } },
     sceneDirector: {
       listScenes: () => [{ id: 'nepal', title: 'Nepal', shots: 3 }],
       startScene: async () => ({ started: false, reason: 'camera-unavailable' }),

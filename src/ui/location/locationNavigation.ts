@@ -54,9 +54,7 @@ export class LocationNavigation {
     this.#orbit = new OrbitController(viewer, { onStop: () => this.#view.showOrbit(false) });
     this.#search = new LocationSearch({
       input: this.#view.search,
-      begin: () => navigation.beginDeferredNavigation('location'),
-      isCurrent: (generation) => generation === navigation.navigationGeneration,
-      beforeFly: (generation) => navigation.reassertNavigationHandoff(generation),
+      reserve: () => navigation.reserve('location'),
       search: (text, call) => searchAndFlyTo(viewer, text, { placeSearch, ...call }),
       onResult: ({ message }) => message && showToast(message),
       onError: (error) => console.error('[Search] Geocoding failed:', error),
@@ -105,7 +103,7 @@ export class LocationNavigation {
         return { ok: false, orbiting: false, error: 'No active landmark to orbit — fly to a landmark first' };
       const { position, poi } = this.#landmark;
       const start = () => orbit.start(position, { radius: poi.alt, pitch: poi.pitch });
-      if (this.#options.navigation.runExplicitNavigation('location', start) === false)
+      if (this.#options.navigation.order('location', start) === false)
         return { ok: false, orbiting: false, error: 'Exit cockpit to orbit a landmark' };
       this.#view.showOrbit(true);
       this.#nameLandmark();
@@ -137,9 +135,7 @@ export class LocationNavigation {
     const { viewer, navigation, ground, worldJump } = this.#options;
     const isInterCity = this.#activeCity !== null && this.#activeCity !== cityId;
     const jump = isInterCity && { onStart: worldJump.begin, onComplete: worldJump.end, onCancel: worldJump.end };
-    const flight = navigation.runExplicitNavigation('location', () =>
-      flyToPOI(viewer, cityId, index, { ground, ...jump }),
-    );
+    const flight = navigation.order('location', () => flyToPOI(viewer, cityId, index, { ground, ...jump }));
     if (!flight) return false;
     this.#activeCity = cityId;
     this.#landmark = { poi: CITY_POIS[cityId]!.pois[index]!, index, position: flight.targetPosition };

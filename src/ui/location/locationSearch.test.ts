@@ -13,9 +13,10 @@ function setUp() {
     reject(error: Error): void;
   }[] = [];
   const runner = new LocationSearch({
-    begin: () => ++navigation.generation,
-    isCurrent: (generation) => generation === navigation.generation,
-    beforeFly: () => true,
+    reserve() {
+      const generation = ++navigation.generation;
+      return { generation, isCurrent: () => generation === navigation.generation, claim: () => true };
+    },
     search: (_, options) => new Promise((resolve, reject) => calls.push({ ...options, resolve, reject })),
   });
   const events: string[] = [];

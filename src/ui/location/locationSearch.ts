@@ -1,4 +1,5 @@
 import { messageOf } from '../../../contract/messageOf.ts';
+import type { NavigationTicket } from '../../app/navigation.ts';
 import { createProductState, type StateListener } from '../../data/links/productState.ts';
 import type { SearchAnswer, SearchDestination } from '../../places/flights/searchAndFlyTo.ts';
 
@@ -25,11 +26,8 @@ export type LocationSearchListener = StateListener<LocationSearchState, Location
 
 export interface LocationSearchOptions {
   input?: Pick<HTMLInputElement, 'classList' | 'blur'> | null;
-  /** Asks for a navigation; false refuses. */
-  begin(): number | false;
-  isCurrent(generation: number): boolean;
-  /** The last word, just before the camera moves. */
-  beforeFly(generation: number): boolean;
+  /** Asks for the camera; null refuses. */
+  reserve(): NavigationTicket | null;
   search(text: string, options: { signal: AbortSignal; beforeFly(): boolean }): Promise<SearchAnswer>;
   onResult?(destination: SearchDestination, text: string): void;
   onError?(error: unknown): void;
@@ -64,11 +62,11 @@ export class LocationSearch {
 
   /** Never rejects: a failure becomes the state. */
   async run(text: string): Promise<void> {
-    const { input, begin, isCurrent, beforeFly, search, onResult, onError } = this.#options;
+    const { input, reserve, search, onResult, onError } = this.#options;
     const query = text.trim();
     if (!query || this.#state.status === 'disposed') return;
-    const generation = begin();
-    if (generation === false) {
+    const ticket = reserve();
+    if (!ticket) {
       input?.classList.remove('searching');
       input?.blur();
       return;
@@ -76,9 +74,9 @@ export class LocationSearch {
     this.#running?.abort();
     this.#running = new AbortController();
     const { signal } = this.#running;
-    const run = { generation, query, requestId: this.#state.requestId + 1 };
+    const run = { generation: ticket.generation, query, requestId: this.#state.requestId + 1 };
     // Asked again after every hook, since a hook may start a navigation of its own.
-    const isLive = () => !signal.aborted && isCurrent(generation);
+    const isLive = () => !signal.aborted && ticket.isCurrent();
     const end = (type: 'found' | 'missing' | 'failed', details?: Partial<LocationSearchState>) => {
       if (!isLive()) return;
       this.#state = { ...this.#state, ...details, status: type };
@@ -90,7 +88,7 @@ export class LocationSearch {
       input?.classList.add('searching');
       this.#channel.publish({ type: 'started', ...run });
       if (!isLive()) return;
-      const answer = await search(query, { signal, beforeFly: () => isLive() && beforeFly(generation) });
+      const answer = await search(query, { signal, beforeFly: () => isLive() && ticket.claim() });
       if (!answer) return end('missing');
       if (!isLive() || 'cancelled' in answer) return;
       onResult?.(answer, query);

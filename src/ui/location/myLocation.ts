@@ -33,8 +33,8 @@ export async function goToMyLocation(
   { navigation, ground, report, showPlace }: MyLocationOptions,
 ): Promise<void> {
   // The device may take many seconds to answer. Whoever navigates meanwhile keeps the camera.
-  const generation = navigation.beginDeferredNavigation('location');
-  if (generation === false) return;
+  const ticket = navigation.reserve('location');
+  if (!ticket) return;
   let position: DevicePosition;
   try {
     position = hostPosition() ?? (await browserPosition(() => report('Acquiring GPS location...')));
@@ -44,7 +44,7 @@ export async function goToMyLocation(
   }
   const { latitude: lat, longitude: lon, accuracy } = position;
   await ground.resolveGroundFloorCellsBounded([{ lat, lon }]);
-  if (!navigation.reassertNavigationHandoff(generation)) return;
+  if (!ticket.claim()) return;
   flyToPosition(viewer, position, ground);
 
   const coordinates = `${lat.toFixed(4)}°, ${lon.toFixed(4)}°`;
@@ -53,7 +53,7 @@ export async function goToMyLocation(
   report(`GPS LOCKED: ${coordinates}${suffix}`);
 
   const { place, detail, label } = await namePosition(position);
-  if (generation !== navigation.navigationGeneration) return;
+  if (!ticket.isCurrent()) return;
   showPlace(
     { city: `📍 ${place || label || coordinates}`, poi: detail || (margin ? `GPS ${margin}` : 'Current Location') },
     label,

@@ -1,5 +1,4 @@
 import { Cartesian3, EasingFunction, Math as EngineMath } from '@cesium/engine';
-import type { ReleaseOptions } from '../../data/links/navigationCoordinator.ts';
 import type { StateListener } from '../../data/links/productState.ts';
 import type { PublishedSettings } from '../../data/links/shareLinkManager.ts';
 import type { InitialShareRestoreResult } from '../../data/links/shareRestoreCoordinator.ts';
@@ -161,39 +160,10 @@ export class Controls {
     });
   }
 
-  /** Runs a camera move that the user or a tool ordered; false when refused. The noun names its target in the refusal. */
-  runImmediateNavigation<T>(noun: string, navigate: (generation: number) => T, options?: ReleaseOptions): T | false {
-    return this.#parts.navigation.runExplicitNavigation(noun, navigate, options);
-  }
-
-  runImmediateLocationNavigation<T>(navigate: (generation: number) => T): T | false {
-    return this.runImmediateNavigation('location', navigate);
-  }
-
-  /** Starts a move whose destination is still being looked up. Returns its ticket, or false when refused. */
-  beginDeferredLocationNavigation(): number | false {
-    return this.#parts.navigation.beginDeferredNavigation();
-  }
-
-  /** Whether the move with this ticket may happen now; if so, the camera is free. */
-  reassertDeferredLocationNavigation(generation: unknown): boolean {
-    return this.#parts.navigation.reassertNavigationHandoff(generation);
-  }
-
-  /** Cancels every camera move that is still waiting. */
-  supersedeDeferredNavigation(): number {
-    return this.#parts.navigation.stampNavigation();
-  }
-
   beginLocationNavigation(): boolean {
     this.#parts.navigation.stampNavigation();
     this.#parts.cockpitView.exit({ restoreTracking: false });
     return this.#parts.navigation.releaseFollowCamera({ preserveVesselSelection: false });
-  }
-
-  /** Frees the camera from whatever it follows. */
-  releaseFollowCamera(): void {
-    this.#parts.navigation.releaseFollowCamera();
   }
 
   resetToGlobeView(): Promise<GlobeResetResult> {

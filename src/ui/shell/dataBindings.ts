@@ -73,7 +73,7 @@ export class DataBindings {
     );
     this.#cleanups.push(
       registerWorldFocusRequestListener(window, (event) => {
-        const runner = ({ kind }: WorldFocusTarget, fly: () => boolean) => navigation.runExplicitNavigation(kind, fly);
+        const runner = ({ kind }: WorldFocusTarget, fly: () => boolean) => navigation.order(kind, fly);
         routeWorldFocusRequest(event, runner, (target) => flyToWorldTarget(viewer, target));
       }),
     );

@@ -1,4 +1,5 @@
 import { isEmbedMode } from '../../app/embedBridge.ts';
+import { setNavigationPolicy } from '../../app/navigation.ts';
 import { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import { createProductState } from '../../data/links/productState.ts';
 import { type PublishedSettings, type RestoredSettings, ShareLinkManager } from '../../data/links/shareLinkManager.ts';
@@ -71,6 +72,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       stopOrbit: () => parts.location?.stopOrbit(),
       cancelOrientation: () => parts.orientation?.cancel(),
     });
+    setNavigationPolicy(parts.navigation);
   },
 
   function shareRestore(parts) {
@@ -159,18 +161,14 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   },
 
   function topBar(parts) {
-    const { viewer, lifetime, links, feedback, navigation } = parts;
+    const { viewer, lifetime, links, feedback } = parts;
     const showToast = (text: string) => feedback.showToast(text);
     lifetime.listen(document.getElementById('share-btn'), 'click', async () => {
       const copied = await links.copyLink();
       showToast(copied ? 'Link copied!' : 'Copy failed');
     });
     wireFullscreenButton();
-    parts.orientation = createCameraOrientationControls({
-      viewer,
-      showToast,
-      runNavigation: (noun, navigate) => navigation.runOrientation(noun, navigate),
-    });
+    parts.orientation = createCameraOrientationControls({ viewer, showToast });
   },
 
   function restoreView(parts) {

@@ -1,6 +1,8 @@
 import { Cartesian3, Math as EngineMath, Entity } from '@cesium/engine';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { setNavigationPolicy } from '../../app/navigation.ts';
 import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
+import { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { type CameraOrientationControls, createCameraOrientationControls } from './cameraOrientationControls.ts';
 import { readOrbitPose } from './orbitPose.ts';
@@ -31,11 +33,8 @@ beforeAll(() => {
   document.body.innerHTML = `${markup}
     <div id="globe-container" style="width: 300px; height: 200px"></div><div id="globe-credits"></div>`;
   viewer = createGlobeViewer({ container: button('globe-container'), creditContainer: button('globe-credits') });
-  const runNavigation = <T>(_: string, navigate: () => T) => {
-    controls.cancel(); // as every navigation does
-    return navigate();
-  };
-  controls = createCameraOrientationControls({ viewer, runNavigation, showToast });
+  controls = createCameraOrientationControls({ viewer, showToast });
+  setNavigationPolicy(new NavigationCoordinator({ viewer, cancelOrientation: controls.cancel }));
 });
 
 beforeEach(() => {

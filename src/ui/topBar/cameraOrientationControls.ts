@@ -1,4 +1,5 @@
 import { Math as EngineMath } from '@cesium/engine';
+import { navigation } from '../../app/navigation.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { createOrbitPoseAnimator, type OrbitPose, readOrbitPose } from './orbitPose.ts';
@@ -10,8 +11,6 @@ const TILT_THRESHOLD = EngineMath.toRadians(-60);
 
 export interface CameraOrientationControlsOptions {
   viewer: GlobeViewer;
-  /** Asks for the camera. False when refused, which has been explained to the user by then. */
-  runNavigation: <T>(noun: string, navigate: () => T) => T | false;
   showToast: (text: string) => void;
 }
 
@@ -24,7 +23,6 @@ export interface CameraOrientationControls {
 /** Two buttons that turn the view about what it shows: straight down or at a slant, and north up. */
 export function createCameraOrientationControls({
   viewer,
-  runNavigation,
   showToast,
 }: CameraOrientationControlsOptions): CameraOrientationControls {
   const tiltButton = document.getElementById('tilt-map-view');
@@ -58,12 +56,13 @@ export function createCameraOrientationControls({
   /** `aim` is told where a turn that is still running would have ended, so that a second click goes on from there. */
   function turn(aim: (pose: OrbitPose) => Pick<OrbitPose, 'heading' | 'pitch'>): boolean {
     const { destination } = animator; // asking for the camera ends the running turn
-    return runNavigation('camera', () => {
+    const start = () => {
       const pose = readOrbitPose(viewer);
       if (!pose) return false;
       animator.animate(pose, aim(destination ?? pose));
       return true;
-    });
+    };
+    return navigation.order('camera', start, { keep: 'view' });
   }
 
   function toggleTilt(): void {

@@ -1,5 +1,6 @@
 import { BoundingSphere, Cartesian3, Cartographic, HeadingPitchRange, type Scene } from '@cesium/engine';
 import { type LatLon, radians } from '../../../../contract/geo.ts';
+import type { NavigationTicket } from '../../../app/navigation.ts';
 import { sampleTiles } from './geometry/meshSampler.ts';
 import type { StreetState } from './streetState.ts';
 
@@ -9,26 +10,12 @@ const FRAMING = { liftM: 2, radiusM: 4, pitchDeg: -32, rangeM: 140, durationS: 1
 /** As in "Exit cockpit to fly to a photo". */
 const NOUN = 'photo';
 
-/** The page's rules for who may move the camera. False is a refusal. */
-export interface StreetNavigation {
-  run(noun: string, navigate: () => void): unknown;
-  /** Claims the camera for a move that comes later; `reassert` says whether the claim still holds. */
-  begin(noun: string): number | false;
-  reassert(generation: number): boolean;
-  subscribeHandoff(listener: () => void): () => void;
-}
-
-export interface FramingTicket {
-  readonly generation: number | null;
-}
-
 export type StreetFollowController = ReturnType<typeof createStreetFollowController>;
 
 /** Moves the globe's camera: once to frame a photograph, or all the time to look through it. */
 export function createStreetFollowController(state: StreetState) {
   const { street, services, groundCaster } = state;
-  let navigation: StreetNavigation | null = null;
-  let unsubscribe: (() => void) | undefined;
+  let stopHearing = () => {};
   let isOwnNavigation = false;
   let flight: object | null = null;
 
@@ -78,7 +65,7 @@ export function createStreetFollowController(state: StreetState) {
 
   function setFollow(on: boolean): void {
     if (!on || !street.followAvailable) street.follow = false;
-    else if (!street.follow) asOwn(() => (navigation ? navigation.run(NOUN, startFollowing) : startFollowing()));
+    else if (!street.follow) asOwn(() => services.navigation.order(NOUN, startFollowing));
     state.notify();
   }
 
@@ -87,13 +74,10 @@ export function createStreetFollowController(state: StreetState) {
     cancelFraming,
     setFollow,
     /** Null when the camera may not be taken. */
-    beginFraming(): FramingTicket | null {
-      const generation = asOwn(() => navigation?.begin(NOUN) ?? null);
-      return generation === false ? null : { generation };
-    },
-    lookAtPosition({ generation }: FramingTicket): void {
+    beginFraming: () => asOwn(() => services.navigation.reserve(NOUN)),
+    lookAtPosition(ticket: NavigationTicket): void {
       const { viewer } = state;
-      if (!viewer || !street.position || (generation !== null && !navigation?.reassert(generation))) return;
+      if (!viewer || !street.position || !ticket.claim()) return;
       const token = {};
       const forget = () => {
         if (flight === token) flight = null;
@@ -107,12 +91,10 @@ export function createStreetFollowController(state: StreetState) {
         cancel: forget,
       });
     },
-    attachNavigation(adapter: StreetNavigation | null): void {
-      unsubscribe?.();
-      navigation = adapter;
-      unsubscribe = adapter?.subscribeHandoff(() => {
-        if (street.follow && !isOwnNavigation) setFollow(false);
-      });
+    /** Whoever else takes the camera ends the follow. */
+    hearHandoffs(subscribe: ((listener: () => void) => () => void) | null): void {
+      stopHearing();
+      stopHearing = subscribe?.(() => street.follow && !isOwnNavigation && setFollow(false)) ?? (() => {});
     },
   };
 }

@@ -161,7 +161,7 @@ export function createStreetLevelLayer({
       disable();
       for (const { instance } of entries) instance.destroy();
       marker.destroy();
-      follow.attachNavigation(null);
+      follow.hearHandoffs(null);
       surfaceWatch.attach(null);
       listeners.clear();
       state.viewer = null;
@@ -190,7 +190,7 @@ export function createStreetLevelLayer({
     providerIds: providers.map(({ id }) => id),
     subscribe: (listener: (uiState: StreetLevelUIState) => void) => listeners.add(listener),
     getUIState: () => buildUIState(state),
-    attachNavigation: follow.attachNavigation,
+    hearHandoffs: follow.hearHandoffs,
     attachViewerHost(element: HTMLElement | null): void {
       viewerHost.attach(element);
       if (state.enabled) scheduleIdle(viewerHost.prewarm, PREWARM_TIMEOUT_MS);

@@ -14,7 +14,10 @@ export const NEAREST_IMAGE_RADIUS_M = 50;
 export const BUILT_IN_PROVIDER_ID = 'mapillary';
 const PROVIDER_ID_PATTERN = /^[a-z][a-z0-9-]*$/;
 
-export type StreetServices = Pick<LayerServices, 'sprites' | 'picking' | 'clicks' | 'render' | 'surface'>;
+export type StreetServices = Pick<
+  LayerServices,
+  'sprites' | 'picking' | 'clicks' | 'render' | 'surface' | 'navigation'
+>;
 /** The engine drapes things over the ground, or we give them heights ourselves: close above 3D tiles. */
 export type SurfaceMode = 'draped' | 'terrain';
 export type StreetRenderMode = 'letterbox' | 'fill';

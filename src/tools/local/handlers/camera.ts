@@ -6,7 +6,7 @@ import { freeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { pickScreenCenter } from '../../../places/view/screenPicks.ts';
 import { wordOf } from '../args.ts';
 import { refusal, type ToolHandler } from '../toolContext.ts';
-import { NAVIGATION_REFUSED, runCameraNavigation } from './navigation.ts';
+import { NAVIGATION_REFUSED, orderMove } from './navigation.ts';
 import { stopAllTracking } from './tracking.ts';
 
 const ORBIT_ZOOM_FACTORS = new Map(Object.entries({ little: 1.25, medium: 1.6, lot: 2.4 }));
@@ -65,8 +65,8 @@ export const zoomToGlobe: ToolHandler = async (_args, context) => {
   return { ...(await context.styleManager.resetToGlobeView()) };
 };
 
-export const handleMoveCamera: ToolHandler = (args, context) =>
-  moveCamera(args, (start, options) => runCameraNavigation(context, 'camera', start, options));
+export const handleMoveCamera: ToolHandler = (args) =>
+  moveCamera(args, (start, options) => orderMove('camera', start, options));
 
 export const handleFlyRoute: ToolHandler = (args, context) => {
   const { annotations, floorServices } = context;
@@ -74,7 +74,7 @@ export const handleFlyRoute: ToolHandler = (args, context) => {
     annotations?.list() ?? [],
     args,
     floorServices.cachedGroundFloor,
-    (start, options) => runCameraNavigation(context, 'route', start, options),
+    (start, options) => orderMove('route', start, options),
     floorServices.warmGroundFloor,
   );
 };

@@ -1,3 +1,4 @@
+import { navigation } from '../../../app/navigation.ts';
 import type { CctvLayer } from '../../../layers/cameras/cctv/cctvLayer.ts';
 import { CCTV_FOCUS_RESULT, type CctvFocusResult } from '../../../layers/cameras/cctv/focusRequests.ts';
 import { asGiven, flagOf, wordOf } from '../args.ts';
@@ -10,7 +11,7 @@ const LAYER_ID = 'cctv';
 const FLIGHT_S = 1.8;
 
 export const handleControlCctv: ToolHandler = async (args, context) => {
-  const { dataManager, styleManager } = context;
+  const { dataManager } = context;
   const action = wordOf(args.action);
   const layer = layerOf<CctvLayer>(dataManager, LAYER_ID);
   if (!layer) return refusal('CCTV layer unavailable');
@@ -31,7 +32,7 @@ export const handleControlCctv: ToolHandler = async (args, context) => {
   };
   /** A place search that is still under way must not take the camera back. */
   const flyTo = (cameraId: string | null, cameraSelected: boolean) => {
-    if (cameraId) styleManager.supersedeDeferredNavigation();
+    if (cameraId) navigation.reserve('camera');
     const result = cameraId ? layer.focusCamera(cameraId, cameraSelected ? FLIGHT_S : undefined) : null;
     return { ...cctvSnapshot(layer), ...cctvFocusOutcome(result, { cameraSelected }) };
   };

@@ -1,6 +1,7 @@
 import { CITY_POIS } from '../../../../contract/cityPresets.ts';
 import type { LatLon } from '../../../../contract/geo.ts';
 import { isRecord } from '../../../../contract/values.ts';
+import { navigation } from '../../../app/navigation.ts';
 import type { FlightOptions } from '../../../places/flights/flight.ts';
 import { flyToLandmark } from '../../../places/flights/landmarkFlight.ts';
 import { findPoiByName, flyToPOI, flyToPresetLocation } from '../../../places/flights/presetFlights.ts';
@@ -57,10 +58,10 @@ function startFlight(args: ToolArgs, context: ToolContext, trip: Trip): VoiceToo
 }
 
 function flyToCity(locationId: string, context: ToolContext, { range, viewMode, flight }: Trip): VoiceToolResult {
-  const { viewer, styleManager, floorServices: ground } = context;
+  const { viewer, floorServices: ground } = context;
   const label = CITY_POIS[locationId]!.name;
   const view = range || viewMode === 'close' ? { range: range ?? CLOSE_RANGE_M } : { viewMode: 'overview' };
-  const started = styleManager.runImmediateLocationNavigation(() =>
+  const started = navigation.order('location', () =>
     flyToPresetLocation(viewer, locationId, { ...flight, ...view, ground }),
   );
   if (!started) return refused(label);
@@ -69,23 +70,21 @@ function flyToCity(locationId: string, context: ToolContext, { range, viewMode, 
 }
 
 function flyToPoint({ lat, lon }: LatLon, context: ToolContext, { range, flight }: Trip): VoiceToolResult {
-  const { viewer, styleManager, floorServices: ground } = context;
+  const { viewer, floorServices: ground } = context;
   const label = `${lat.toFixed(4)}, ${lon.toFixed(4)}`;
   const view = { range: range ?? CLOSE_RANGE_M, pitch: -35, heading: 0, buildingHeight: 0 };
-  const started = styleManager.runImmediateLocationNavigation(() =>
-    flyToLandmark(viewer, lat, lon, { ...flight, ...view, ground }),
-  );
+  const started = navigation.order('location', () => flyToLandmark(viewer, lat, lon, { ...flight, ...view, ground }));
   if (!started) return refused(label);
   const navigationMode = range ? 'explicit-range' : 'close-coordinate';
   return { ok: true, latitude: lat, longitude: lon, label, rangeM: Math.round(view.range), navigationMode };
 }
 
 function flyToPresetLandmark(query: string, context: ToolContext, { range, flight }: Trip): VoiceToolResult | null {
-  const { viewer, styleManager, floorServices: ground } = context;
+  const { viewer, floorServices: ground } = context;
   const poi = findPoiByName(query);
   if (!poi) return null;
   const label = CITY_POIS[poi.cityId]!.pois[poi.index]!.name;
-  const started = styleManager.runImmediateLocationNavigation(() =>
+  const started = navigation.order('location', () =>
     flyToPOI(viewer, poi.cityId, poi.index, { ...flight, range, ground }),
   );
   if (!started) return refused(label);
@@ -94,9 +93,9 @@ function flyToPresetLandmark(query: string, context: ToolContext, { range, fligh
 }
 
 async function searchAndFly(query: string, context: ToolContext, { range, viewMode, flight }: Trip) {
-  const { viewer, styleManager, placeSearch, signal } = context;
-  const ticket = styleManager.beginDeferredLocationNavigation();
-  if (ticket === false) return refused(query);
+  const { viewer, placeSearch, signal } = context;
+  const ticket = navigation.reserve('location');
+  if (!ticket) return refused(query);
   context.progress('search', query);
   const place = await context.searchNavigation(viewer, query, {
     ...flight,
@@ -105,7 +104,7 @@ async function searchAndFly(query: string, context: ToolContext, { range, viewMo
     range,
     viewMode,
     forceClose: viewMode === 'close',
-    beforeFly: () => styleManager.reassertDeferredLocationNavigation(ticket),
+    beforeFly: ticket.claim,
   });
   if (place && 'cancelled' in place) return cancelled(query);
   return {

@@ -6,7 +6,7 @@ import { resolveLayerId } from '../aliases.ts';
 import { clampedOf, wordOf } from '../args.ts';
 import { feedOutage, layerOf } from '../contacts.ts';
 import { refusal, type ToolHandler } from '../toolContext.ts';
-import { runCameraNavigation } from './navigation.ts';
+import { orderMove } from './navigation.ts';
 
 const DEFAULT_RADIUS_KM: Readonly<Record<string, number>> = { satellites: 3_000, 'ais-live-vessels': 120 };
 const OTHER_RADIUS_KM = 150;
@@ -40,7 +40,7 @@ export const handleFrameOverhead: ToolHandler = (args, context) => {
   const sphere = BoundingSphere.fromPoints(contacts.map(({ position }) => position));
   sphere.radius = Math.max(sphere.radius * SPHERE_MARGIN, MIN_SPHERE_M);
   const pitch = radians(layerId === 'satellites' ? -35 : -62);
-  return runCameraNavigation(context, 'frame', () => {
+  return orderMove('frame', () => {
     const offset = new HeadingPitchRange(viewer.camera.heading, pitch, sphere.radius * RANGE_PER_RADIUS);
     viewer.camera.flyToBoundingSphere(sphere, { offset, duration: 2 });
     const detectionEnabled =

@@ -1,15 +1,10 @@
-import type { ReleaseOptions } from '../../../data/links/navigationCoordinator.ts';
+import { type MoveOptions, navigation } from '../../../app/navigation.ts';
 import type { VoiceToolResult } from '../toolCall.ts';
-import { refusal, type ToolPage } from '../toolContext.ts';
+import { refusal } from '../toolContext.ts';
 
 export const NAVIGATION_REFUSED = 'Camera unavailable — exit cockpit first';
 
-/** Frees the camera and moves it, unless the cockpit holds it. The noun names the target in the user's notice. */
-export function runCameraNavigation(
-  { styleManager }: ToolPage,
-  noun: string,
-  navigate: () => VoiceToolResult,
-  options?: ReleaseOptions,
-): VoiceToolResult {
-  return styleManager.runImmediateNavigation(noun, navigate, options) || refusal(NAVIGATION_REFUSED);
+/** Orders a move of the camera; a refusal becomes the tool's answer. */
+export function orderMove(noun: string, move: () => VoiceToolResult, options?: MoveOptions): VoiceToolResult {
+  return navigation.order(noun, move, options) || refusal(NAVIGATION_REFUSED);
 }

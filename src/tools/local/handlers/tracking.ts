@@ -14,7 +14,7 @@ import {
 } from '../contacts.ts';
 import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
 import { BY_VOICE, cancellation, refusal, type ToolContext, type ToolPage } from '../toolContext.ts';
-import { runCameraNavigation } from './navigation.ts';
+import { orderMove } from './navigation.ts';
 
 const FIRES = 'local-firms';
 const FIRE_VIEW = { range: 14_000, pitch: -50, heading: 0, buildingHeight: 0, duration: 2.2 };
@@ -54,7 +54,7 @@ function follow({ layerId, kind }: TrackableLayer, match: LayerRecord, query: st
   const point = pointOf(match.latitude, match.longitude);
   if (kind === 'vessel' && !point) return refusal('The matched vessel has no usable position', { layerId, kind });
 
-  return runCameraNavigation(page, kind, () => {
+  return orderMove(kind, () => {
     let ok: boolean;
     if (kind === 'vessel') {
       ok = layerOf<AisVesselsLayer>(dataManager, layerId)!.selectById(textOf(match.mmsi));
@@ -81,7 +81,7 @@ function flyToStrongestFire(query: string, page: ToolPage): VoiceToolResult {
   if (!dataManager.isEnabled(FIRES)) return refusal('The FIRMS fires layer is not enabled', { query });
   const fire = layerOf<ReturnType<typeof createFirmsLayer>>(dataManager, FIRES)!.getStrongestFire();
   if (!fire) return refusal(feedOutage(dataManager, FIRES) ?? 'No fire detections loaded yet', { query });
-  return runCameraNavigation(page, 'fire', () => {
+  return orderMove('fire', () => {
     flyToLandmark(viewer, fire.latitude, fire.longitude, { ...FIRE_VIEW, ground });
     return { ok: true, kind: 'fire', layerId: FIRES, ...fire, label: fire.label || 'Strongest fire' };
   });

@@ -85,7 +85,7 @@ export async function toggleCctvEnabled(parts: ShellParts, target?: boolean): Pr
 
 function runExplicitCctvFocus<T>(parts: ShellParts, getCamera: () => string | null, run: (id: string) => T): T | false {
   const cameraId = parts.lifetime.destroyed ? null : getCamera();
-  return cameraId ? parts.navigation.runExplicitNavigation('camera', () => run(cameraId)) : false;
+  return cameraId ? parts.navigation.order('camera', () => run(cameraId)) : false;
 }
 
 const layerOf = ({ layers }: ShellParts) => layers.cctvLayer as CctvLayer | undefined;

@@ -5,7 +5,7 @@ export const directions: ShellSubject = {
   connect({ navigation, feedback, lifetime }, dataManager) {
     const layer = dataManager.layers.get('directions')?.module;
     layer?.attachShellServices?.({
-      runNavigation: (navigate) => navigation.runExplicitNavigation('route', navigate),
+      runNavigation: (navigate) => navigation.order('route', navigate),
       showToast: (text) => feedback.showToast(text),
     });
     lifetime.add(() => layer?.attachShellServices?.(null));

@@ -6,7 +6,7 @@ export const flood: ShellSubject = {
   connect({ navigation, feedback, lifetime }, dataManager) {
     const layer = dataManager.layers.get(FLOOD_EVENT_ID)?.module;
     layer?.attachShellServices?.({
-      runNavigation: (navigate) => navigation.runExplicitNavigation('location', navigate),
+      runNavigation: (navigate) => navigation.order('location', navigate),
       showToast: (text) => feedback.showToast(text),
     });
     lifetime.add(() => layer?.attachShellServices?.(null));

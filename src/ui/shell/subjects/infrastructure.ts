@@ -25,7 +25,7 @@ export const infrastructure: ShellSubject = {
   connect({ navigation, lifetime }, dataManager) {
     for (const [layerId, noun] of Object.entries(FLOWN_TO)) {
       const layer: DataLayer | undefined = dataManager.layers.get(layerId)?.module;
-      layer?.attachShellServices?.({ runNavigation: (navigate) => navigation.runExplicitNavigation(noun, navigate) });
+      layer?.attachShellServices?.({ runNavigation: (navigate) => navigation.order(noun, navigate) });
       lifetime.add(() => layer?.attachShellServices?.(null));
     }
   },

@@ -5,7 +5,7 @@ export const recentImagery: ShellSubject = {
   connect({ navigation, lifetime }, dataManager) {
     const layer = dataManager.layers.get('recent-imagery')?.module;
     layer?.attachShellServices?.({
-      runNavigation: (navigate) => navigation.runExplicitNavigation('location', navigate),
+      runNavigation: (navigate) => navigation.order('location', navigate),
     });
     lifetime.add(() => layer?.attachShellServices?.(null));
   },

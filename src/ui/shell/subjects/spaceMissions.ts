@@ -5,8 +5,7 @@ export const spaceMissions: ShellSubject = {
   connect({ layers: { rocketLaunchesLayer }, lifetime, navigation }) {
     // What the user followed stays their choice: it comes back when the layer is switched off.
     rocketLaunchesLayer?.attachShellServices?.({
-      runNavigation: (navigate) =>
-        navigation.runExplicitNavigation('mission', navigate, { trackingOrigin: 'programmatic' }),
+      runNavigation: (navigate) => navigation.order('mission', navigate, { keep: 'wish' }),
     });
     lifetime.add(() => rocketLaunchesLayer?.attachShellServices?.(null));
   },

@@ -11,19 +11,14 @@ declare module '../shellParts.ts' {
 
 const PANEL_ID = 'street-level-panel';
 
-/** The Street Level panel, and the layer's right to move the camera. */
+/** The Street Level panel. */
 export const streetLevel: ShellSubject = {
   setUp(parts) {
     const { navigation } = parts;
     const layer = parts.layers.streetLevelLayer as StreetLevelLayer | undefined;
     const root = document.getElementById(PANEL_ID);
     if (!layer || !root) return;
-    layer.attachNavigation({
-      run: (noun, navigate) => navigation.runExplicitNavigation(noun, navigate),
-      begin: (noun) => navigation.beginDeferredNavigation(noun),
-      reassert: (generation) => navigation.reassertNavigationHandoff(generation),
-      subscribeHandoff: (listener) => navigation.subscribeCameraHandoff(listener),
-    });
+    layer.hearHandoffs((listener) => navigation.subscribeCameraHandoff(listener));
     const manager = () => parts.bindings.dataManager;
     parts.streetLevelPanel = createStreetLevelPanel({
       root,

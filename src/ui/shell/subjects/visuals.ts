@@ -162,11 +162,10 @@ export const visuals: ShellSubject = {
 };
 
 function createRing(parts: ShellParts): CelestialRing {
-  const { viewer, navigation, links } = parts;
+  const { viewer, links } = parts;
   return new CelestialRing(viewer, {
     enabled: false,
     onAutoDisable: () => parts.visuals.setCelestialRingEnabled(false),
-    runNavigation: (fly) => navigation.runExplicitNavigation('location', fly),
     isViewPending: () => links.isRestorePending,
   });
 }

@@ -16,7 +16,7 @@ export const weather: ShellSubject = {
     const { viewer, navigation, mapStackController } = parts;
     parts.withdrawWeatherServices?.();
     attach(dataManager, {
-      runNavigation: (navigate) => navigation.runExplicitNavigation('weather', navigate),
+      runNavigation: (navigate) => navigation.order('weather', navigate),
       imageryHost: () => resolveImageryHost({ viewer, tileset: mapStackController?.getImageryHostTileset() }),
     });
     parts.withdrawWeatherServices = () => attach(dataManager, null);
