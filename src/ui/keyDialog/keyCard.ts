@@ -1,18 +1,27 @@
 import type { KeyTestResult } from '../../app/keys/keyChecks.ts';
 import type { KeyName, KeyStore } from '../../app/keys/keyStore.ts';
 import { element } from '../../lib/element.ts';
-import type { KeyDescription } from './keyCatalogue.ts';
+import { type KeyDescription, SERVER_KEYS } from './keyCatalogue.ts';
 
 type ResultState = 'loading' | 'ok' | 'err' | 'warn';
+
+export interface KeyCardOptions {
+  keyStore: KeyStore;
+  /** Names the keys that the server holds. */
+  serverKeys: Promise<readonly string[]>;
+  /** Null where this page may not change the server's keys. */
+  openProviderSettings: (() => void) | null;
+}
 
 /** Shows one provider key: what it is for, a field to change it, a test, and how to get one. Stores nothing. */
 export function buildKeyCard(
   keyName: KeyName,
   entry: KeyDescription,
-  keyStore: KeyStore,
-  serverKeys: Promise<readonly string[]>,
+  { keyStore, serverKeys, openProviderSettings }: KeyCardOptions,
 ): HTMLElement {
+  const isForServer = SERVER_KEYS.includes(keyName);
   let isOnServer = false;
+  let hasFailed = false;
   const badge = element('span');
   const input = element('input', {
     id: `input-${keyName}`,
@@ -50,6 +59,7 @@ export function buildKeyCard(
       element('span', {}, `Quota: ${entry.freeQuota}`),
       element('span', {}, `Fallback: ${entry.fallback}`),
     ),
+    ...(isForServer ? [describeServerKey(openProviderSettings)] : []),
     element(
       'div',
       { class: 'zlm-key-row' },
@@ -74,14 +84,18 @@ export function buildKeyCard(
   }
 
   function showBadge(): void {
-    const isSet = input.value.trim() !== '';
-    badge.className = isSet || isOnServer ? 'badge-configured' : 'badge-fallback';
-    badge.textContent = isSet ? '● CONFIGURED' : isOnServer ? '● CONFIGURED ON THE SERVER' : '○ KEYLESS FALLBACK';
+    const isSet = !isForServer && input.value.trim() !== '';
+    badge.className = hasFailed ? 'badge-failed' : isSet || isOnServer ? 'badge-configured' : 'badge-fallback';
+    if (hasFailed) badge.textContent = '✕ TEST FAILED';
+    else if (isSet) badge.textContent = '● CONFIGURED';
+    else badge.textContent = isOnServer ? '● CONFIGURED ON THE SERVER' : '○ KEYLESS FALLBACK';
   }
 
   function showEdit(): void {
+    // The test was of another key.
+    hasFailed = false;
+    result.hidden = true;
     showBadge();
-    result.hidden = true; // it spoke of another key
   }
 
   function clear(): void {
@@ -116,6 +130,8 @@ export function buildKeyCard(
   }
 
   function showResult(state: ResultState, text: string): void {
+    hasFailed = state === 'err';
+    showBadge();
     result.className = `zlm-test-result result-${state}`;
     result.textContent = text;
     result.hidden = false;
@@ -125,6 +141,17 @@ export function buildKeyCard(
 function describeOutcome({ ok, untested, message }: KeyTestResult): [ResultState, string] {
   if (untested) return ['warn', message];
   return ok ? ['ok', `✓ ${message}`] : ['err', `✕ ${message}`];
+}
+
+function describeServerKey(openProviderSettings: KeyCardOptions['openProviderSettings']): HTMLElement {
+  return element(
+    'p',
+    { class: 'zlm-key-place' },
+    element('span', {}, 'Only the server can use this key: it belongs in POWER UP.'),
+    openProviderSettings
+      ? button('⚡ Open POWER UP', { class: 'btn' }, openProviderSettings)
+      : 'Open that on the machine that runs the server.',
+  );
 }
 
 function buildGuide(keyName: KeyName, { guideSteps, signupUrl }: KeyDescription): HTMLElement {

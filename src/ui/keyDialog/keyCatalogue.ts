@@ -1,4 +1,8 @@
-import type { KeyName } from '../../app/keys/keyStore.ts';
+import { VOICE_MODELS } from '../../../contract/voice.ts';
+import { KEY_NAMES, type KeyName } from '../../app/keys/keyStore.ts';
+
+/** Only the companion server can use them, and it reads its own. */
+export const SERVER_KEYS: readonly KeyName[] = [KEY_NAMES.OPENAI, KEY_NAMES.OPENSKY_ID, KEY_NAMES.LL2];
 
 export interface KeyDescription {
   readonly name: string;
@@ -29,7 +33,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   },
   OPENAI_API_KEY: {
     name: 'OpenAI Realtime Voice & AI HUD',
-    freeQuota: 'Pay-per-usage (cents/minute on gpt-realtime-mini)',
+    freeQuota: `Pay-per-usage (cents/minute on ${VOICE_MODELS.mini}, more on ${VOICE_MODELS.standard})`,
     description: 'Enables hands-free conversational voice commands and real-time visual scene analysis.',
     fallback: 'Voice is disabled; full tactical touch/mouse HUD navigation remains 100% functional.',
     signupUrl: 'https://platform.openai.com/api-keys',

@@ -53,6 +53,13 @@ describe('the dialog', () => {
     expect(badge('TOMTOM_API_KEY')).toBe('○ KEYLESS FALLBACK');
   });
 
+  test('sends a key that only the server can use to its settings', async () => {
+    await userEvent.fill(input('OPENAI_API_KEY'), 'typed');
+    expect(badge('OPENAI_API_KEY')).toBe('○ KEYLESS FALLBACK');
+    await press('OPENAI_API_KEY', 'Open POWER UP');
+    expect([isOpen(), settingsOpened.mock.calls.length]).toEqual([false, 1]);
+  });
+
   test('closes by Escape, button and a click beside it, and forgets what was typed', async () => {
     expect(document.querySelectorAll('.zlm-config-backdrop')).toHaveLength(1);
     await userEvent.fill(input('TOMTOM_API_KEY'), 'typed');
@@ -123,6 +130,9 @@ describe('a card', () => {
     await press('TOMTOM_API_KEY', 'Test');
     await vi.waitFor(() => expect(result.textContent).toBe('✕ TomTom Error: no'));
     expect(result.className).toContain('result-err');
+    expect(badge('TOMTOM_API_KEY')).toBe('✕ TEST FAILED');
+    await userEvent.fill(input('TOMTOM_API_KEY'), 'ab');
+    expect(badge('TOMTOM_API_KEY')).toBe('● CONFIGURED');
 
     let answer = (_: { ok: boolean; message: string }) => {};
     testKey.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));

@@ -80,10 +80,19 @@ export function createKeyDialog({
 
   function renderKeyCards(): void {
     const names = Object.keys(KEY_CATALOGUE) as (keyof typeof KEY_CATALOGUE)[];
-    const serverKeys = readServerKeys();
+    const options = {
+      keyStore,
+      serverKeys: readServerKeys(),
+      openProviderSettings: providerSettingsChip() && openProviderSettings,
+    };
     part('#zlm-config-body').replaceChildren(
-      ...names.map((keyName) => buildKeyCard(keyName, KEY_CATALOGUE[keyName], keyStore, serverKeys)),
+      ...names.map((keyName) => buildKeyCard(keyName, KEY_CATALOGUE[keyName], options)),
     );
+  }
+
+  function openProviderSettings(): void {
+    closeKeyConfigModal();
+    providerSettingsChip()?.click();
   }
 
   function refreshKeyConfigStatus(): void {
@@ -121,7 +130,7 @@ export function createKeyDialog({
       reload();
       return;
     }
-    if (needsProviderSettings) document.getElementById('key-setup-chip')?.click();
+    if (needsProviderSettings) providerSettingsChip()?.click();
   }
 
   function clearUserKeys(): void {
@@ -145,6 +154,9 @@ export function createKeyDialog({
 
   return { buildKeyConfigModal, openKeyConfigModal, closeKeyConfigModal };
 }
+
+/** It leaves the page where the server's keys can't be changed. */
+const providerSettingsChip = () => document.getElementById('key-setup-chip');
 
 /** None where the server won't tell, as on other machines. */
 async function fetchServerKeys(): Promise<string[]> {

@@ -1,4 +1,5 @@
 import { KEY_NAMES, type KeyName } from '../../app/keys/keyStore.ts';
+import { SERVER_KEYS } from './keyCatalogue.ts';
 
 export interface KeyChanges {
   /** Stored or removed. */
@@ -20,8 +21,6 @@ export interface SaveNotice {
 const ENGINE_KEYS: readonly KeyName[] = [KEY_NAMES.GOOGLE_MAPS, KEY_NAMES.CESIUM_ION];
 /** They travel with every request to the companion server. */
 const TELEMETRY_KEYS: readonly KeyName[] = [KEY_NAMES.AISSTREAM, KEY_NAMES.NASA_FIRMS, KEY_NAMES.TOMTOM];
-/** Only the companion server can use them, and it reads its own. */
-const SERVER_KEYS: readonly KeyName[] = [KEY_NAMES.OPENAI, KEY_NAMES.OPENSKY_ID, KEY_NAMES.LL2];
 
 /** Tells what was saved, and what is still to do before the keys work. */
 export function describeSave({ changed, refused, added }: KeyChanges): SaveNotice {
