@@ -33,3 +33,13 @@ test('follows the pages and passes on each usable launch of the last 30 days onc
   const old = await call('/api/launches');
   expect([old.headers.get('x-zlm-cache'), await old.json()]).toEqual(['STALE-ERROR', expected]);
 });
+
+test('tells a refused token from other failures', async () => {
+  const answerTo = async (status: number, token: string) => {
+    const fetchImpl = async () => new Response(null, { status });
+    return (await serveFeed(launches, { fetchImpl, env: { LL2_API_TOKEN: token } })('/api/launches')).json();
+  };
+  expect(await answerTo(401, 'wrong')).toEqual({ error: 'Launch Library refuses the token.', keyRejected: true });
+  expect(await answerTo(500, 'right')).not.toHaveProperty('keyRejected');
+  expect(await answerTo(401, '')).not.toHaveProperty('keyRejected');
+});

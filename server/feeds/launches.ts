@@ -1,5 +1,7 @@
+import { createHash } from 'node:crypto';
 import * as v from 'valibot';
 import { LAUNCH_WINDOW_MS, type RawLaunch, RawLaunches } from '../../contract/launches.ts';
+import { HttpError } from '../http/httpError.ts';
 import { busyPause, usualPause } from '../upstream/refusals.ts';
 import { MINUTE_MS, SECOND_MS, STALE_MS } from '../upstream/upstream.ts';
 import type { Feed, FeedServices } from './feed.ts';
@@ -44,10 +46,11 @@ function readPage({ settings, upstream, now }: FeedServices, page: number) {
     net__lte: new Date(now()).toISOString(),
     include_suborbital: 'false',
   });
-  return upstream.get({
+  // The address changes with the time. Each token has its own entry, or a refused one would be held against the next.
+  const account = token ? ` ${createHash('sha256').update(token).digest('hex')}` : '';
+  const answer = upstream.get({
     url: `${settings.addresses.launchLibrary}/launches/?${query}`,
-    // The address changes with the time.
-    key: `launches ${settings.addresses.launchLibrary} ${page}`,
+    key: `launches ${settings.addresses.launchLibrary} ${page}${account}`,
     headers: token ? { authorization: `Token ${token}` } : {},
     pauseAfter: token ? busyPause : usualPause,
     freshMs: 30 * MINUTE_MS,
@@ -59,6 +62,10 @@ function readPage({ settings, upstream, now }: FeedServices, page: number) {
       const { next, results } = v.parse(Page, answer.json());
       return { hasNext: Boolean(next), launches: results };
     },
+  });
+  return answer.catch((error) => {
+    if (!token || error.status !== 401) throw error;
+    throw new HttpError(502, 'Launch Library refuses the token.', { details: { keyRejected: true }, cause: error });
   });
 }
 

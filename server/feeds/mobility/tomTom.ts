@@ -68,7 +68,8 @@ export const tomTom: Feed = (services) => {
             if (!(error instanceof UpstreamError && (error.status === 401 || error.status === 403))) throw error;
           }
         }
-        throw new HttpError(503, keys.length > 0 ? 'TomTom refuses the key.' : 'Live traffic needs a TomTom key.');
+        if (keys.length === 0) throw new HttpError(503, 'Live traffic needs a TomTom key.');
+        throw new HttpError(503, 'TomTom refuses the key.', { details: { keyRejected: true } });
       },
     },
   ];

@@ -1,3 +1,4 @@
+import { fieldsOf } from '../../../contract/values.ts';
 import { isAbort } from '../../lib/abort.ts';
 
 export type LiveSourceErrorCode = 'limited' | 'denied' | 'unavailable' | 'malformed' | 'unsupported';
@@ -44,6 +45,12 @@ export function liveSourceHttpError({ status }: Pick<Response, 'status'>, label:
     retryAfterMs: code === 'unavailable' ? RETRY_MS : REFUSED_RETRY_MS,
     source: label,
   });
+}
+
+/** The server's own sentence about a key that the service has refused; null when something else is wrong. */
+export function keyRefusalIn(payload: unknown): string | null {
+  const { keyRejected, error } = fieldsOf(payload);
+  return keyRejected === true && typeof error === 'string' ? error.replace(/\.$/, '') : null;
 }
 
 /** Looked up at each call, so that a wrapped page fetch is honoured. */

@@ -51,8 +51,8 @@ test('tells a missing key from a refused one and from other failures, and a requ
   const ask = (answer: Response | Promise<never>) =>
     createFirmsSource({ fetchImpl: async () => answer, timeoutMs: 50 }).getSnapshot();
   expect(await ask(Response.json({ error: 'no_key' }, { status: 503 }))).toEqual({ keyRequired: true });
-  const refusal = 'NASA FIRMS refused the key.';
-  expect(await ask(Response.json({ error: refusal, keyRejected: true }, { status: 502 }))).toEqual({
+  const refusal = 'NASA FIRMS refused the key';
+  expect(await ask(Response.json({ error: `${refusal}.`, keyRejected: true }, { status: 502 }))).toEqual({
     keyRequired: true,
     refusal,
   });

@@ -1,6 +1,6 @@
 import type { FirmsSnapshot } from '../../../../contract/fires.ts';
 import { fetchAndRead } from '../../../app/sources/fetchJson.ts';
-import { LiveSourceError } from '../../../app/sources/liveSource.ts';
+import { keyRefusalIn, LiveSourceError } from '../../../app/sources/liveSource.ts';
 
 export type FirmsAnswer =
   | (FirmsSnapshot & { readonly keyRequired?: false })
@@ -46,8 +46,9 @@ export function createFirmsSource({
 
 async function httpError(response: Response): Promise<Error> {
   const body = await response.json().catch(() => null);
-  if (body?.error === 'no_key') return new KeyProblem();
-  return body?.keyRejected ? new KeyProblem(body.error) : new Error(`FIRMS HTTP ${response.status}`);
+  const refusal = keyRefusalIn(body);
+  if (refusal || body?.error === 'no_key') return new KeyProblem(refusal ?? undefined);
+  return new Error(`FIRMS HTTP ${response.status}`);
 }
 
 async function read(response: Response): Promise<FirmsSnapshot> {

@@ -45,10 +45,12 @@ function setUp() {
       return { roads: [{ coordinates, type: 'primary', oneway: 1 }], military: [] };
     },
   }) as unknown as MapTileClient;
-  const fetchImpl: typeof fetch = async (url) =>
-    String(url).endsWith('status')
-      ? Response.json({ hasKey: server.hasKey }, { status: server.status })
-      : new Response(String(url).includes('935/1686') ? FLOW_TILE : null, { status: server.flow });
+  const fetchImpl: typeof fetch = async (url) => {
+    if (String(url).endsWith('status')) return Response.json({ hasKey: server.hasKey }, { status: server.status });
+    if (server.flow === 503)
+      return Response.json({ error: 'TomTom refuses the key.', keyRejected: true }, { status: 503 });
+    return new Response(String(url).includes('935/1686') ? FLOW_TILE : null, { status: server.flow });
+  };
 
   const { viewer, moveTo } = createTestViewer();
   const eventTarget = new EventTarget();
@@ -144,20 +146,21 @@ test("asks again after a failed status and when keys change; a motorway's flow r
   await until({ flowCoveragePct: 100, loadingLabel: 'LIVE · Roads: TomTom · Roads without flow hidden' });
 });
 
-test('a spent budget leaves simulated dots, and failed map tiles leave the flow roads', async () => {
-  const first = setUp();
-  Object.assign(first.server, { hasKey: true, flow: 429 });
-  first.start();
-  await first.until({
-    error: 'SIMULATED — TomTom daily budget reached',
-    lastUpdate: expect.any(Number),
-    flowCoveragePct: 0,
-  });
+test.each([
+  [429, 'SIMULATED — TomTom daily budget reached'],
+  [503, 'SIMULATED — TomTom refuses the key'],
+])('a flow that answers %s leaves simulated dots, and the row says why', async (flow, error) => {
+  const { server, start, until } = setUp();
+  Object.assign(server, { hasKey: true, flow });
+  start();
+  await until({ error, lastUpdate: expect.any(Number), flowCoveragePct: 0 });
+});
 
-  const second = setUp();
-  Object.assign(second.server, { hasKey: true, mapTiles: 429 });
-  second.start();
-  await second.until({ error: 'OpenFreeMap tiles rate-limited', flowCoveragePct: 100 });
+test('failed map tiles leave the flow roads', async () => {
+  const { server, start, until } = setUp();
+  Object.assign(server, { hasKey: true, mapTiles: 429 });
+  start();
+  await until({ error: 'OpenFreeMap tiles rate-limited', flowCoveragePct: 100 });
 });
 
 test('asks a failing tile server ever less often, until the roads come', async () => {

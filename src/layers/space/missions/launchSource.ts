@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { fetchAndRead, fetchJson } from '../../../app/sources/fetchJson.ts';
+import { keyRefusalIn } from '../../../app/sources/liveSource.ts';
 import { SPACE_TIMEOUT_MS } from '../satellites/satelliteSource.ts';
 
 const LaunchList = v.union([v.array(v.unknown()), v.looseObject({ results: v.array(v.unknown()) })]);
@@ -14,7 +15,7 @@ export function createLaunchSource({ fetchImpl }: { fetchImpl?: typeof fetch } =
     signal,
     fetchImpl,
     timeoutMs: SPACE_TIMEOUT_MS,
-    httpError: ({ status }: Response) => new Error(`HTTP ${status}`),
+    httpError,
   });
 
   /** `stale` marks the server's old copy, given because Launch Library failed. */
@@ -32,6 +33,11 @@ export function createLaunchSource({ fetchImpl }: { fetchImpl?: typeof fetch } =
     getActiveTle: ({ signal }: Cancellable = {}) =>
       fetchAndRead('/api/celestrak/active', optionsFor('CelesTrak', signal), (response) => response.text()),
   };
+}
+
+async function httpError(response: Response): Promise<Error> {
+  const refusal = keyRefusalIn(await response.json().catch(() => null));
+  return new Error(refusal ?? `HTTP ${response.status}`);
 }
 
 export type LaunchSource = ReturnType<typeof createLaunchSource>;

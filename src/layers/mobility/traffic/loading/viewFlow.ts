@@ -2,6 +2,7 @@ import { messageOf } from '../../../../../contract/messageOf.ts';
 import type { DotRoad } from '../dots/dotRoads.ts';
 import { FlowIndex } from '../roads/flowIndex.ts';
 import { matchRoadToFlow } from '../roads/flowMatching.ts';
+import { FlowKeyError } from '../roads/flowTiles.ts';
 import type { ViewBounds } from '../roads/trafficRoad.ts';
 import type { FlowSnapshot, TrafficSource } from '../trafficSource.ts';
 import type { TrafficState } from '../trafficState.ts';
@@ -45,6 +46,7 @@ export class ViewFlow {
 }
 
 function deriveTrafficFlowError(error: unknown): string {
+  if (error instanceof FlowKeyError) return error.message;
   const { status, name } = (error ?? {}) as { status?: number | null; name?: string };
   if (name === 'TimeoutError') return 'TomTom flow timed out';
   if (status === 503) return 'TomTom key unavailable';

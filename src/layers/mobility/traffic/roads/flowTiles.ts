@@ -1,6 +1,7 @@
 import { VectorTile, type VectorTileFeature } from '@mapbox/vector-tile';
 import Pbf from 'pbf';
 import type { LonLat } from '../../../../../contract/geo.ts';
+import { defaultFetch, keyRefusalIn } from '../../../../app/sources/liveSource.ts';
 import type { RoadType } from '../../../../app/vectorTiles/mapTileDecoders.ts';
 import { clipPolylineToBounds, tileBounds } from '../../../../app/vectorTiles/tileMaths.ts';
 import { createVectorTileSource } from '../../../../app/vectorTiles/vectorTileSource.ts';
@@ -29,13 +30,23 @@ const ROAD_CATEGORIES = new Set(['motorway', 'trunk', 'primary', 'secondary', 't
 
 export const FLOW_TTL_MS = 120_000;
 
-export function createFlowTileClient({ fetchImpl }: { fetchImpl?: typeof fetch } = {}) {
+/** TomTom refused the key. The message is the server's, for the user. */
+export class FlowKeyError extends Error {
+  override readonly name = 'FlowKeyError';
+}
+
+export function createFlowTileClient({ fetchImpl = defaultFetch }: { fetchImpl?: typeof fetch } = {}) {
   const tiles = createVectorTileSource({
     template: '/api/tomtom/flow/{z}/{x}/{y}.pbf',
     // Only for the check of the template: being relative, it leads to the page's own server.
     allowedOrigin: 'http://127.0.0.1',
     ttlMs: FLOW_TTL_MS,
-    fetchImpl,
+    async fetchImpl(...request) {
+      const response = await fetchImpl(...request);
+      const refusal = response.status === 503 && keyRefusalIn(await response.json().catch(() => null));
+      if (refusal) throw new FlowKeyError(refusal);
+      return response;
+    },
     decode: (bytes, z, x, y) =>
       clipSegments(decodeFlowTile(bytes, z, x, y).filter(isFlowRoadAccepted), tileBounds(z, x, y)),
   });
