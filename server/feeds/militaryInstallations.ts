@@ -1,4 +1,5 @@
 import { HttpError } from '../http/httpError.ts';
+import { packedResponse } from '../http/packedJson.ts';
 import { readNumber } from '../http/query.ts';
 import { SECOND_MS } from '../upstream/upstream.ts';
 import { UpstreamError } from '../upstream/upstreamError.ts';
@@ -8,7 +9,6 @@ import { askOverpass } from './overpass.ts';
 const MAX_SIDE_DEG = 10;
 const WIDE_CAP = 700;
 const EXACT_CAP = 2_000;
-const MAX_OUTLINE_POINTS = 400;
 const PAUSE_MS = 30 * SECOND_MS;
 
 type Box = readonly [south: number, west: number, north: number, east: number];
@@ -27,13 +27,15 @@ export const militaryInstallations: Feed = (services) => [
       const { value, fetchedAt, stale } = await askOverpass(
         services,
         queryFor(isExact ? box : widen(box), elementCap),
+        'packInstallations',
       ).catch(explain);
-      return Response.json({
-        elements: value.elements.map(slim),
-        status: stale ? 'stale' : 'ready',
-        retrievedAt: new Date(fetchedAt).toISOString(),
-        saturated: value.elements.length >= elementCap,
-        elementCap,
+      return packedResponse(request, value.packed, {
+        fields: {
+          status: stale ? 'stale' : 'ready',
+          retrievedAt: new Date(fetchedAt).toISOString(),
+          saturated: value.count >= elementCap,
+          elementCap,
+        },
       });
     },
   },
@@ -59,15 +61,6 @@ function widen([south, west, north, east]: Box): Box {
 function queryFor(box: Box, cap: number): string {
   const tests = ['["military"~"^(airfield|naval_base|range|barracks|base)$"]', '["landuse"="military"]'];
   return `[out:json][timeout:25];(${tests.map((test) => `nwr${test}(${box.join(',')});`).join('')});out tags geom ${cap};`;
-}
-
-/** A long outline is thinned to what the page takes. */
-function slim(element: unknown): unknown {
-  const { type, id, tags, lat, lon, center, bounds, geometry } = (element ?? {}) as Record<string, unknown>;
-  const points = Array.isArray(geometry) ? geometry : [];
-  const every = Math.ceil(points.length / (MAX_OUTLINE_POINTS - 1));
-  const outline = points.filter((_, index) => index % every === 0 || index === points.length - 1);
-  return { type, id, tags, lat, lon, center, bounds, geometry: outline.length >= 3 ? outline : undefined };
 }
 
 function explain(error: unknown): never {

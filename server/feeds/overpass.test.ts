@@ -14,8 +14,11 @@ function setUp(answer: () => Response, env = {}) {
   };
 }
 
-test('hands a query on, and keeps the answer', async () => {
-  const answer = { version: 0.6, elements: [{ type: 'way', id: 2 }] };
+test.each([
+  ['small', 1],
+  ['large', 50_000],
+])('hands a query on, and keeps the %s answer', async (_, count) => {
+  const answer = { version: 0.6, elements: Array.from({ length: count }, (_, id) => ({ type: 'way', id })) };
   const { ask, call, fetchImpl } = setUp(() => Response.json(answer));
   expect(await (await ask(QUERY)).json()).toEqual(answer);
   expect((await ask(QUERY)).headers.get('x-zlm-cache')).toBe('HIT');

@@ -1,13 +1,20 @@
-import * as v from 'valibot';
 import { readBody } from '../http/body.ts';
 import { HttpError } from '../http/httpError.ts';
+import { packedResponse } from '../http/packedJson.ts';
 import { DAY_MS, type Kept, type Refusal, SECOND_MS, STALE_MS } from '../upstream/upstream.ts';
 import { UpstreamError } from '../upstream/upstreamError.ts';
+import { inWorker } from '../workers/inWorker.ts';
 import type { Feed, FeedServices } from './feed.ts';
+import { packInstallations, packMap } from './overpassWork.ts';
+
+const packings = { packMap, packInstallations };
+const work = inWorker<typeof packings>(new URL('./overpassWork.ts', import.meta.url));
 
 const MAX_QUERY_BYTES = 64 * 1024;
 /** The page waits up to 28 s for the largest outlines. */
 const TIME_LIMIT_MS = 28 * SECOND_MS;
+/** Packed at once: to start the thread takes longer. */
+const MAX_SMALL_BYTES = 512 * 1024;
 
 /** Hands the page's map queries on to an Overpass interpreter. */
 export const overpass: Feed = (services) => [
@@ -20,8 +27,8 @@ export const overpass: Feed = (services) => [
       if (!query.startsWith('[out:json][timeout:')) {
         throw new HttpError(400, 'Only map queries of this page are answered here.');
       }
-      const { value } = await askOverpass(services, query).catch(askLater);
-      return Response.json(value);
+      const { value } = await askOverpass(services, query, 'packMap').catch(askLater);
+      return packedResponse(request, value);
     },
   },
   {
@@ -31,15 +38,15 @@ export const overpass: Feed = (services) => [
   },
 ];
 
-export interface OverpassAnswer {
-  readonly elements: readonly unknown[];
-}
+type Packing = keyof typeof packings;
+type Packed<Name extends Packing> = NonNullable<ReturnType<(typeof packings)[Name]>>;
 
 /** Its operators ask for as few calls as possible, so answers are kept for a day, on disk too. */
-export async function askOverpass(
+export async function askOverpass<Name extends Packing>(
   { settings, upstream }: Pick<FeedServices, 'settings' | 'upstream'>,
   query: string,
-): Promise<Kept<OverpassAnswer>> {
+  packing: Name,
+): Promise<Kept<Packed<Name>>> {
   if (!isConfigured({ settings })) {
     throw new HttpError(503, 'This server has no Overpass address.', {
       details: { code: 'OVERPASS_NOT_CONFIGURED', unavailable: true, retryable: false },
@@ -47,6 +54,7 @@ export async function askOverpass(
   }
   return upstream.get({
     url: `${settings.addresses.overpass}/interpreter`,
+    key: `${packing} ${settings.addresses.overpass} ${query}`,
     headers: { 'content-type': 'application/x-www-form-urlencoded' },
     body: new URLSearchParams({ data: query }).toString(),
     timeLimitMs: TIME_LIMIT_MS - SECOND_MS,
@@ -55,7 +63,11 @@ export async function askOverpass(
     staleMs: STALE_MS.steady,
     disk: true,
     pauseAfter,
-    read: (answer) => readElements(answer.json()),
+    async read({ bytes }) {
+      const packed = await (bytes.length > MAX_SMALL_BYTES ? work<Packing>(packing, bytes) : packings[packing](bytes));
+      if (!packed) throw new UpstreamError('failed', 'Overpass gave up on this query.');
+      return packed as Packed<Name>;
+    },
   });
 }
 
@@ -71,15 +83,4 @@ const isConfigured = ({ settings }: Pick<FeedServices, 'settings'>) => settings.
 /** 429: no free place in its queue; 504: too busy to take any query; 406: it wants to know who we are. */
 function pauseAfter({ status, retryAfterMs }: Refusal): number {
   return [403, 406, 429, 503, 504].includes(status) ? (retryAfterMs ?? 30 * SECOND_MS) : 0;
-}
-
-const Answer = v.looseObject({ elements: v.array(v.unknown()), remark: v.optional(v.string()) });
-
-function readElements(json: unknown): OverpassAnswer {
-  const answer = v.parse(Answer, json);
-  // It answers 200 when it gave up half-way, with whatever it had by then.
-  if (/runtime error|timed out|out of memory/i.test(answer.remark ?? '')) {
-    throw new UpstreamError('failed', 'Overpass gave up on this query.');
-  }
-  return answer;
 }
