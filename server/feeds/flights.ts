@@ -7,6 +7,7 @@ import {
 } from '../../contract/flights.ts';
 import { METRES_PER_FOOT, MPS_PER_KNOT } from '../../contract/units.ts';
 import { HttpError } from '../http/httpError.ts';
+import { type PackedJson, packedResponse, packJson } from '../http/packedJson.ts';
 import { type Point, readPoint } from '../http/query.ts';
 import { SECOND_MS } from '../upstream/upstream.ts';
 import { UpstreamError } from '../upstream/upstreamError.ts';
@@ -21,7 +22,7 @@ const REGION_PATIENCE_MS = 2 * SECOND_MS;
 /** Civil aircraft: the whole world from OpenSky, with fresher rows round the view from the aggregator. */
 export const flights: Feed = (services) => {
   const openSky = createOpenSky(services);
-  const written = new WeakMap<Flights, Blob>();
+  const packed = new WeakMap<Flights, PackedJson>();
   const merged = new WeakMap<ReadsbPicture, { world: Flights; flights: Flights }>();
 
   /** Once for all callers who look at the same region. */
@@ -66,9 +67,8 @@ export const flights: Feed = (services) => {
         const isPlace = query.has('lat') || query.has('lon');
         const { flights, headers } = await getFlights(isPlace ? readPoint(query) : null);
         const ageMs = flights.time === null ? null : Math.max(0, services.now() - flights.time * 1000);
-        const body = written.get(flights) ?? new Blob([JSON.stringify(flights)], { type: 'application/json' });
-        written.set(flights, body);
-        return new Response(body, {
+        if (!packed.has(flights)) packed.set(flights, packJson({ ...flights }));
+        return packedResponse(request, packed.get(flights)!, {
           headers: { ...headers, ...(ageMs !== null && { 'x-feed-age-ms': `${ageMs}` }) },
         });
       },

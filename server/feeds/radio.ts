@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { RADIO_MAX_AGE_MS, type RadioDirectoryResponse, RadioStationId } from '../../contract/radio.ts';
 import { HttpError } from '../http/httpError.ts';
+import { packedResponse, packJson } from '../http/packedJson.ts';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '../upstream/upstream.ts';
 import type { Feed } from './feed.ts';
 import { readStations } from './radioRows.ts';
@@ -13,7 +14,7 @@ export const radio: Feed = ({ settings, upstream }) => [
     method: 'GET',
     path: '/api/radio/stations',
     timeLimitMs: 28 * SECOND_MS,
-    async handle() {
+    async handle(request) {
       if (!settings.addresses.radioBrowser) throw new HttpError(503, 'This server has no radio directory.');
       const { value, fetchedAt, stale } = await upstream.get({
         url: `${settings.addresses.radioBrowser}/json/stations/search?${SEARCH}`,
@@ -22,18 +23,13 @@ export const radio: Feed = ({ settings, upstream }) => [
         freshMs: 6 * HOUR_MS,
         staleMs: RADIO_MAX_AGE_MS - HOUR_MS,
         disk: true,
-        read: ({ bytes }) => readStations(bytes),
+        read: ({ bytes }) => packJson({ stations: readStations(bytes) }),
       });
       // The time of the fetch serves as the generation: it only rises, and is kept on disk with the answer.
       const generation = { acceptedGeneration: Math.floor(fetchedAt), catalogInstance: 'radio-browser' };
       const updatedAt = new Date(fetchedAt).toISOString();
-      return Response.json({
-        stations: value,
-        updatedAt,
-        stale,
-        degraded: false,
-        ...generation,
-      } satisfies RadioDirectoryResponse);
+      const fields = { updatedAt, stale, degraded: false, ...generation };
+      return packedResponse(request, value, { fields: fields satisfies Omit<RadioDirectoryResponse, 'stations'> });
     },
   },
   {
