@@ -8,7 +8,7 @@ const HEADER =
   'OBJECT_NAME,OBJECT_ID,EPOCH,MEAN_MOTION,ECCENTRICITY,INCLINATION,RA_OF_ASC_NODE,ARG_OF_PERICENTER,MEAN_ANOMALY,EPHEMERIS_TYPE,CLASSIFICATION_TYPE,NORAD_CAT_ID,ELEMENT_SET_NO,REV_AT_EPOCH,BSTAR,MEAN_MOTION_DOT,MEAN_MOTION_DDOT';
 const ROW =
   'ZLM-1,2026-067A,2026-11-19T03:12:45.123456,15.10234567,.00012345,53.0541,120.5013,88.1207,271.9931,0,U,100123,999,5957,.21345678E-3,.2412E-4,0';
-const csv = (...rows: string[]) => [HEADER, ...rows].join('\r\n');
+const csv = (...rows: string[]) => [HEADER, ...rows, ''].join('\r\n');
 
 test('writes a six-digit number in the form that the page reads back', async () => {
   const [entry] = parseTleText(await csvToTleText(csv(ROW.replace('ZLM-1', '"ZLM-1, ""A"""'))));
@@ -55,4 +55,16 @@ test('asks once in two hours, and leaves CelesTrak alone for two hours after any
 
   nowMs += HOUR_MS;
   expect((await call('/api/celestrak/visual')).ok).toBe(true);
+});
+
+test('keeps the last whole list when a download breaks off, and shows a part when there is none', async () => {
+  let nowMs = Date.UTC(2026, 10, 19);
+  const whole = csv(ROW, ROW.replace('100123', '100124'), ROW);
+  const broken = whole.slice(0, -90);
+  const fetchImpl = vi.fn<typeof fetch>(async () => new Response(broken)).mockResolvedValueOnce(new Response(whole));
+  const call = serveFeed(celestrak, { fetchImpl, now: () => nowMs });
+  const count = async (group: string) => parseTleText(await (await call(`/api/celestrak/${group}`)).text()).length;
+  expect(await count('geo')).toBe(3);
+  nowMs += 2 * HOUR_MS;
+  expect([await count('geo'), await count('visual')]).toEqual([3, 2]);
 });

@@ -2,6 +2,7 @@ import { setImmediate as nextTask } from 'node:timers/promises';
 import { KNOWN_SATELLITE_GROUP_PATHS } from '../../contract/tle.ts';
 import { HttpError } from '../http/httpError.ts';
 import { HOUR_MS, MINUTE_MS, SECOND_MS, STALE_MS } from '../upstream/upstream.ts';
+import { isBrokenOff } from './brokenTable.ts';
 import type { Feed } from './feed.ts';
 import { writeTleLines } from './tleLines.ts';
 
@@ -12,30 +13,47 @@ const RENEWAL_MS = 2 * HOUR_MS;
 const ROWS_PER_SLICE = 500;
 
 /** The orbits of one CelesTrak group. Read as CSV, because CelesTrak's own TLE files lack six-digit numbers. */
-export const celestrak: Feed = ({ settings, upstream }) => [
-  {
-    method: 'GET',
-    path: '/api/celestrak/:group',
-    timeLimitMs: MINUTE_MS,
-    async handle(_, { segments: { group = '' } }) {
-      if (!GROUPS.includes(group)) throw new HttpError(404, 'Unknown satellite group.');
-      const { value, stale } = await upstream.get({
-        url: `${settings.addresses.celestrak}/NORAD/elements/gp.php?GROUP=${group}&FORMAT=csv`,
-        freshMs: RENEWAL_MS,
-        staleMs: STALE_MS.steady,
-        failureMs: 4 * MINUTE_MS,
-        disk: true,
-        // A download that was broken off counts too, so it goes on after its callers have given up.
-        timeLimitMs: 55 * SECOND_MS,
-        patienceMs: BULKY_GROUPS.includes(group) ? undefined : 9 * SECOND_MS,
-        pauseAfter: ({ retryAfterMs = 0 }) => Math.max(RENEWAL_MS, retryAfterMs),
-        read: (answer) => csvToTleText(answer.text()),
-      });
-      const headers = { 'content-type': 'text/plain; charset=utf-8', ...(stale && { 'x-tle-cache': 'STALE-ERROR' }) };
-      return new Response(value, { headers });
+export const celestrak: Feed = ({ settings, upstream }) => {
+  /** Downloads that broke off, by group: better than none, where there was no whole one before. */
+  const parts = new Map<string, string>();
+
+  function getGroup(group: string) {
+    return upstream.get({
+      url: `${settings.addresses.celestrak}/NORAD/elements/gp.php?GROUP=${group}&FORMAT=csv`,
+      freshMs: RENEWAL_MS,
+      staleMs: STALE_MS.steady,
+      failureMs: 4 * MINUTE_MS,
+      disk: true,
+      // A download that was broken off counts too, so it goes on after its callers have given up.
+      timeLimitMs: 55 * SECOND_MS,
+      patienceMs: BULKY_GROUPS.includes(group) ? undefined : 9 * SECOND_MS,
+      pauseAfter: ({ retryAfterMs = 0 }) => Math.max(RENEWAL_MS, retryAfterMs),
+      async read(answer) {
+        const text = await csvToTleText(answer.text());
+        if (!isBrokenOff(answer.bytes)) return text;
+        parts.set(group, text);
+        throw new Error('The download broke off.');
+      },
+    });
+  }
+
+  return [
+    {
+      method: 'GET',
+      path: '/api/celestrak/:group',
+      timeLimitMs: MINUTE_MS,
+      async handle(_, { segments: { group = '' } }) {
+        if (!GROUPS.includes(group)) throw new HttpError(404, 'Unknown satellite group.');
+        const { value, stale } = await getGroup(group).catch((error) => {
+          if (!parts.has(group)) throw error;
+          return { value: parts.get(group)!, stale: true };
+        });
+        const headers = { 'content-type': 'text/plain; charset=utf-8', ...(stale && { 'x-tle-cache': 'STALE-ERROR' }) };
+        return new Response(value, { headers });
+      },
     },
-  },
-];
+  ];
+};
 
 /** A bad row is left out. Errors come as plain text with status 200, and are known by the missing header. */
 export async function csvToTleText(csv: string): Promise<string> {

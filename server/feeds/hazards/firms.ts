@@ -5,6 +5,7 @@ import { busyPause } from '../../upstream/refusals.ts';
 import { DAY_MS, MINUTE_MS, SECOND_MS, STALE_MS, type UpstreamAnswer } from '../../upstream/upstream.ts';
 import { UpstreamError } from '../../upstream/upstreamError.ts';
 import { inWorker } from '../../workers/inWorker.ts';
+import { isBrokenOff } from '../brokenTable.ts';
 import type { Feed, FeedServices } from '../feed.ts';
 import type * as firmsWork from './firmsWork.ts';
 
@@ -72,6 +73,7 @@ async function loadTable({ settings, upstream }: FeedServices, source: string, k
     timeLimitMs: 45 * SECOND_MS,
     maxBytes: 64 * 1024 ** 2,
     freshMs: FRESH_MS,
+    staleMs: STALE_MS.weather,
     disk: true,
     read: checkTable,
   });
@@ -81,7 +83,10 @@ async function loadTable({ settings, upstream }: FeedServices, source: string, k
 /** Errors come as plain text, with status 200 as well. */
 function checkTable({ bytes, status }: UpstreamAnswer): Uint8Array {
   const start = new TextDecoder().decode(bytes.subarray(0, 200)).trim();
-  if (start.startsWith('latitude')) return bytes;
+  if (start.startsWith('latitude')) {
+    if (isBrokenOff(bytes)) throw new Error('The table of fires broke off');
+    return bytes;
+  }
   if (status <= 400 && !/MAP_KEY|transaction limit/i.test(start)) throw new Error('Not a table of fires');
   throw new UpstreamError('refused', 'NASA FIRMS refused the key, or its allowance is spent.', { status: KEY_REFUSED });
 }
