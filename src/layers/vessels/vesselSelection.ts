@@ -1,7 +1,8 @@
 import type { LayerServices } from '../../data/layerServices.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { Lifetime } from '../../lib/lifetime.ts';
-import { requestWorldFocus } from '../../overlay/camera/worldFocus.ts';
+import { moveAlong } from '../../overlay/camera/moveAlong.ts';
+import { flyToWorldTarget } from '../../overlay/camera/worldFocus.ts';
 import { isClickGesture } from '../../overlay/picking/clickGesture.ts';
 import type { ContextEntity } from '../../overlay/selection/entityContext.ts';
 import { AIS_LAYER_ID, type VesselDrawing } from './vesselDrawing.ts';
@@ -12,7 +13,7 @@ import { AIS_TRAIL_LOOK, startVesselTrail, type VesselTrail } from './vesselTrai
 
 export const AIS_LAYER_NAME = 'Live AIS Vessels';
 
-export interface VesselSelectionOptions extends Pick<LayerServices, 'context' | 'trails' | 'clicks'> {
+export interface VesselSelectionOptions extends Pick<LayerServices, 'context' | 'trails' | 'clicks' | 'navigation'> {
   viewer: GlobeViewer;
   store: VesselStore;
   drawing: VesselDrawing;
@@ -24,6 +25,7 @@ export interface VesselSelectionOptions extends Pick<LayerServices, 'context' | 
 export class VesselSelection {
   readonly #options: VesselSelectionOptions;
   #selected: { readonly record: VesselRecord; readonly trail: VesselTrail } | null = null;
+  #stopMovingAlong = () => {};
 
   constructor(options: VesselSelectionOptions) {
     this.#options = options;
@@ -52,14 +54,19 @@ export class VesselSelection {
     );
   }
 
-  /** Also flies to a vessel that is selected already. */
+  /** Also flies to a vessel that is selected already. From then on the view moves along with it. */
   selectAndFocus(mmsi: string): void {
-    const { store, drawing } = this.#options;
+    const { viewer, store, drawing, navigation } = this.#options;
     const record = store.byMmsi.get(mmsi);
     if (!record) return;
     if (record !== this.record) this.select(record);
-    const position = drawing.getVisual(record).position.clone();
-    requestWorldFocus({ kind: 'vessel', id: mmsi, label: record.name || mmsi, position });
+    const { position } = drawing.getVisual(record);
+    const from = position.clone();
+    const onArrival = () => {
+      if (record === this.record) this.#stopMovingAlong = moveAlong(viewer, position, { from });
+    };
+    const target = { kind: 'vessel', id: mmsi, label: record.name || mmsi, position: from } as const;
+    navigation.order('vessel', () => flyToWorldTarget(viewer, target, onArrival));
   }
 
   select(record: VesselRecord): void {
@@ -103,6 +110,7 @@ export class VesselSelection {
   clear({ evicted = false } = {}): void {
     if (!this.#selected) return;
     const { drawing, context } = this.#options;
+    this.#stopMovingAlong();
     this.#selected.trail.destroy();
     this.#selected = null;
     drawing.setSelected(null);

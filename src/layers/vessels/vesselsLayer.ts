@@ -19,7 +19,7 @@ const AIS_UPDATE_INTERVAL_MS = 60_000;
 const RENDER_HOLD = 'ais-vessels';
 const DEFAULT_MAX_LABELS = 900;
 
-type Services = 'overlay' | 'sprites' | 'focus' | 'geoid' | 'context' | 'trails' | 'clicks' | 'render';
+type Services = 'overlay' | 'sprites' | 'focus' | 'geoid' | 'context' | 'trails' | 'clicks' | 'render' | 'navigation';
 
 export interface AisVesselsLayerOptions extends Pick<LayerServices, Services | 'markSourcesChanged'> {
   source: VesselsSource;

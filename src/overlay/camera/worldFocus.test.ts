@@ -1,51 +1,26 @@
 import { Cartesian3 } from '@cesium/engine';
-import { expect, test, vi } from 'vitest';
-import {
-  isValidWorldFocusTarget,
-  registerWorldFocusRequestListener,
-  requestWorldFocus,
-  routeWorldFocusRequest,
-  type WorldFocusTarget,
-} from './worldFocus.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { setNavigationPolicy } from '../../app/navigation.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { listenForWorldFocusRequests } from './worldFocus.ts';
 
-const ship: WorldFocusTarget = {
-  kind: 'vessel',
-  id: '244660000',
-  label: 'NORDIC AURORA',
-  position: Cartesian3.fromDegrees(4, 52),
-};
+const ship = { kind: 'vessel', id: '244660000', label: 'NORDIC AURORA', position: Cartesian3.fromDegrees(4, 52) };
 
-test.each<[string, object]>([
-  ['at no place', { position: { x: Number.NaN, y: 0, z: 0 } }],
-  ['at the centre of the Earth', { position: Cartesian3.ZERO }],
-  ['without an id', { id: ' ' }],
-  ['of a kind that nobody frames', { kind: 'aircraft' }],
-  ['of an inherited kind', { kind: 'toString' }],
-])('refuses a target %s', (_, flaw) => {
-  const target = { ...ship, ...flaw };
+test.each<[string, object, number]>([
+  ['as it should be', {}, 1],
+  ['at no place', { position: { x: Number.NaN, y: 0, z: 0 } }, 0],
+  ['at the centre of the Earth', { position: Cartesian3.ZERO }, 0],
+  ['without an id', { id: ' ' }, 0],
+  ['of a kind that nobody frames', { kind: 'aircraft' }, 0],
+  ['of an inherited kind', { kind: 'toString' }, 0],
+])("orders a flight to another page's target %s: %o", (_, flaw, orders) => {
+  const order = vi.fn();
+  onTestFinished(setNavigationPolicy({ order, reserve: () => null }));
   const events = new EventTarget();
-  const handler = vi.fn();
-  registerWorldFocusRequestListener(events, handler);
-  expect(isValidWorldFocusTarget(target)).toBe(false);
-  expect(requestWorldFocus(target, events)).toBe(false);
-  expect(handler).not.toHaveBeenCalled();
-  expect(routeWorldFocusRequest({ detail: target }, handler, vi.fn())).toBe(false);
-});
-
-test('lets the navigation policy decide, before the request returns', () => {
-  const events = new EventTarget();
-  const fly = vi.fn(() => true);
-  let allowed = true;
-  const stop = registerWorldFocusRequestListener(events, (event) => {
-    routeWorldFocusRequest(event, (_target, navigate) => allowed && navigate(), fly);
-  });
-  expect(requestWorldFocus(ship, events)).toBe(true);
-  expect(fly).toHaveBeenCalledWith(ship);
-  allowed = false;
-  requestWorldFocus(ship, events);
+  const stop = listenForWorldFocusRequests({} as GlobeViewer, events);
+  const send = () => events.dispatchEvent(new CustomEvent('zlm:world-request-focus', { detail: { ...ship, ...flaw } }));
+  send();
   stop();
-  allowed = true;
-  requestWorldFocus(ship, events);
-  expect(fly).toHaveBeenCalledTimes(1);
-  expect(requestWorldFocus(ship, null)).toBe(false);
+  send();
+  expect(order).toHaveBeenCalledTimes(orders);
 });

@@ -6,12 +6,13 @@ import {
   Ellipsoid,
   HeadingPitchRange,
 } from '@cesium/engine';
+import { navigation } from '../../app/navigation.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { keepAboveGround } from './keepAboveGround.ts';
 import { freeCamera } from './takeCamera.ts';
 
-/** Sent by a layer whose thing was clicked, so that the page flies there unless something forbids it. */
+/** Asks the page to fly to something, unless the user is in the cockpit. */
 const WORLD_FOCUS_REQUEST_EVENT = 'zlm:world-request-focus';
 const WORLD_CLICK_FOCUS_DURATION_SEC = 1.9;
 
@@ -39,46 +40,25 @@ declare global {
 /** Deep inside the Earth lie only positions that were never set. */
 const MIN_RADIUS_M = 0.95 * Ellipsoid.WGS84.minimumRadius;
 
-export function isValidWorldFocusTarget(target: WorldFocusTarget | null | undefined): target is WorldFocusTarget {
+function isValidWorldFocusTarget(target: WorldFocusTarget | null | undefined): target is WorldFocusTarget {
   if (!target?.position || !Object.hasOwn(WORLD_FOCUS_FRAMING, target.kind) || !target.id?.trim()) return false;
   const { x, y, z } = target.position;
   const radiusM = Math.hypot(x, y, z);
   return Number.isFinite(radiusM) && radiusM >= MIN_RADIUS_M;
 }
 
-/** Asks the page to look at something; false when there is nothing to look at. */
-export function requestWorldFocus(
-  target: WorldFocusTarget | null | undefined,
-  eventTarget: EventTarget | null = globalThis.window,
-): boolean {
-  if (!isValidWorldFocusTarget(target) || typeof eventTarget?.dispatchEvent !== 'function') return false;
-  eventTarget.dispatchEvent(new CustomEvent(WORLD_FOCUS_REQUEST_EVENT, { detail: target }));
-  return true;
+/** Other pages may send the request, so it is checked like all data from outside. Returns the end. */
+export function listenForWorldFocusRequests(viewer: GlobeViewer, eventTarget: EventTarget = window): () => void {
+  const listener = ({ detail }: CustomEvent<WorldFocusTarget>) => {
+    if (isValidWorldFocusTarget(detail)) navigation.order(detail.kind, () => flyToWorldTarget(viewer, detail));
+  };
+  eventTarget.addEventListener(WORLD_FOCUS_REQUEST_EVENT, listener as EventListener);
+  return () => eventTarget.removeEventListener(WORLD_FOCUS_REQUEST_EVENT, listener as EventListener);
 }
 
-export function registerWorldFocusRequestListener(
-  eventTarget: EventTarget | null | undefined,
-  handler: (event: CustomEvent<WorldFocusTarget>) => void,
-): () => void {
-  if (typeof eventTarget?.addEventListener !== 'function' || typeof handler !== 'function') return () => {};
-  const listener = handler as EventListener;
-  eventTarget.addEventListener(WORLD_FOCUS_REQUEST_EVENT, listener);
-  return () => eventTarget.removeEventListener(WORLD_FOCUS_REQUEST_EVENT, listener);
-}
-
-/** Lets the page's navigation policy decide about a request; false when the request makes no sense. */
-export function routeWorldFocusRequest<Result>(
-  { detail }: Pick<CustomEvent<WorldFocusTarget>, 'detail'>,
-  runner: (target: WorldFocusTarget, navigate: () => boolean) => Result,
-  fly: (target: WorldFocusTarget) => boolean,
-): Result | false {
-  return isValidWorldFocusTarget(detail) && runner(detail, () => fly(detail));
-}
-
-/** Flies to the target and keeps the camera's heading. True when the flight began. */
-export function flyToWorldTarget(viewer: GlobeViewer, target: WorldFocusTarget): boolean {
+/** Flies to the target and keeps the camera's heading. `onArrival` isn't called when somebody takes the camera before. */
+export function flyToWorldTarget(viewer: GlobeViewer, target: WorldFocusTarget, onArrival = () => {}): void {
   const { camera } = viewer;
-  if (!camera || !isValidWorldFocusTarget(target)) return false;
   const { radiusM, rangeM, pitchDeg } = WORLD_FOCUS_FRAMING[target.kind];
   freeCamera();
   camera.cancelFlight();
@@ -97,9 +77,11 @@ export function flyToWorldTarget(viewer: GlobeViewer, target: WorldFocusTarget):
     ),
     duration: target.durationSec && target.durationSec > 0 ? target.durationSec : WORLD_CLICK_FOCUS_DURATION_SEC,
     easingFunction: EasingFunction.CUBIC_IN_OUT,
-    complete: land,
+    complete() {
+      land();
+      onArrival();
+    },
     cancel: land,
   });
   governorRequestRender('focus flight: began');
-  return true;
 }

@@ -9,12 +9,7 @@ import { normalizeAddress } from '../../layers/aircraft/tracking/trackingWish.ts
 import { Lifetime } from '../../lib/lifetime.ts';
 import { endFlightsOnGesture } from '../../overlay/camera/globeGesture.ts';
 import { freeCamera } from '../../overlay/camera/takeCamera.ts';
-import {
-  flyToWorldTarget,
-  registerWorldFocusRequestListener,
-  routeWorldFocusRequest,
-  type WorldFocusTarget,
-} from '../../overlay/camera/worldFocus.ts';
+import { listenForWorldFocusRequests } from '../../overlay/camera/worldFocus.ts';
 import type { LoadingFeedback } from '../messages/loadingFeedback.ts';
 
 /** Sent by a layer when one of its objects was chosen, or let go. */
@@ -67,14 +62,9 @@ export class DataBindings {
     const { viewer, navigation } = this.#options;
     this.#cleanups.push(
       endFlightsOnGesture(viewer),
+      listenForWorldFocusRequests(viewer),
       listenToScene(viewer.trackedEntityChanged, 'navigation', (entity) => {
         if (entity) navigation.stampNavigation({ cancelPendingSelection: false });
-      }),
-    );
-    this.#cleanups.push(
-      registerWorldFocusRequestListener(window, (event) => {
-        const runner = ({ kind }: WorldFocusTarget, fly: () => boolean) => navigation.order(kind, fly);
-        routeWorldFocusRequest(event, runner, (target) => flyToWorldTarget(viewer, target));
       }),
     );
     this.#lifetime.listen(window, NAVIGATION_AUTHORITY_EVENT, ({ detail }) => {

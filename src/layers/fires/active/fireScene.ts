@@ -3,7 +3,7 @@ import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
-import { requestWorldFocus } from '../../../overlay/camera/worldFocus.ts';
+import { flyToWorldTarget } from '../../../overlay/camera/worldFocus.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import { cameraPoseSignature } from '../../../overlay/sprites/spritePass.ts';
 import { buildFireCard, chooseCardMarks, FIRMS_CARD_LIMIT } from './fireCards.ts';
@@ -16,7 +16,7 @@ import { ageOf, confidenceBucket, fireLabel } from './fireTexts.ts';
 
 export type FireSceneServices = Pick<
   LayerServices,
-  'surface' | 'render' | 'sprites' | 'overlay' | 'clicks' | 'context'
+  'surface' | 'render' | 'sprites' | 'overlay' | 'clicks' | 'context' | 'navigation'
 >;
 export type FireScene = ReturnType<typeof createFireScene>;
 
@@ -26,7 +26,7 @@ const FIRMS_CONTEXT_LIMIT = 50;
 
 /** Keeps cells, sprites, cards and the selection in step with the camera, while the layer is on. */
 export function createFireScene(viewer: GlobeViewer, services: FireSceneServices, now: () => number) {
-  const { surface, render, overlay, clicks, context } = services;
+  const { surface, render, overlay, clicks, context, navigation } = services;
   const { scene, camera } = viewer;
   const lifetime = new Lifetime();
   const drawing = createFireDrawing(viewer, services, lifetime);
@@ -109,7 +109,8 @@ export function createFireScene(viewer: GlobeViewer, services: FireSceneServices
     selected = fire;
     context.selectEntityContext(registerContext(fire));
     publishCards();
-    requestWorldFocus({ kind: 'fire', id: fireKey(fire), label: 'FIRE', position: firePosition(fire) });
+    const target = { kind: 'fire', id: fireKey(fire), label: 'FIRE', position: firePosition(fire) } as const;
+    navigation.order('fire', () => flyToWorldTarget(viewer, target));
   }
 
   function clearFireSelection(): void {
