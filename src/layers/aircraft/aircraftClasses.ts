@@ -104,9 +104,23 @@ export interface AircraftKind {
   readonly category?: number | string | null;
 }
 
+/** Airliners are what is left, so they aren't listed above. */
+const AIRLINER_TYPE =
+  /^(A19N|A2[01]N|A3(18|19|20|21)|B3[789X]M|B7[0-5]\d|BCS\d|CRJ.|E1[79]\d|E75.|E29\d|F100|F70|MD[89]\d|RJ\d+|SU95)$/;
+
+/** For telling and counting: null where `classifyAircraft` only guesses. */
+export function knownClassOf(kind: AircraftKind): AircraftClass | null {
+  const isKnown = classOf(kind) || AIRLINER_TYPE.test(kind.typeCode?.trim().toUpperCase() ?? '');
+  return isKnown ? classifyAircraft(kind) : null;
+}
+
 /** A listed type decides, as categories are often set wrongly. Many small aircraft have a type that isn't listed. */
-export function classifyAircraft({ typeCode, category }: AircraftKind): AircraftClass {
+export function classifyAircraft(kind: AircraftKind): AircraftClass {
+  return classOf(kind) ?? 'airliner';
+}
+
+function classOf({ typeCode, category }: AircraftKind): AircraftClass | undefined {
   const byType = CLASS_BY_TYPE.get(typeCode?.trim().toUpperCase() ?? '') as AircraftClass | undefined;
   const key = typeof category === 'string' ? category.trim().toUpperCase() : (category ?? '');
-  return byType ?? CLASS_BY_CATEGORY.get(key) ?? 'airliner';
+  return byType ?? CLASS_BY_CATEGORY.get(key);
 }

@@ -28,9 +28,12 @@ export interface AircraftRecord {
   readonly onGround: boolean;
   readonly wasAirborne: boolean;
 
+  /** 0 while unknown, like the course. */
   readonly speedMps: number;
+  readonly isSpeedKnown: boolean;
   /** Over ground, from true north. */
   readonly courseDeg: number;
+  readonly isCourseKnown: boolean;
   readonly verticalRateMps: number | null;
 
   /** Empty when unknown. */

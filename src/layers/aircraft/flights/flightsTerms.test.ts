@@ -4,9 +4,9 @@ import { describeAircraft } from '../queries/description.ts';
 import { contact, createTestFleet, snapshot } from '../testing/testFleet.ts';
 import { createFlightsTerms } from './flightsTerms.ts';
 
-test('the height at which an aircraft without a report is drawn is told to nobody', () => {
+test('height, speed and course with which an aircraft without a report is drawn are told to nobody', () => {
   const { state, motion, apply } = createTestFleet({ now: () => 0 });
-  apply(snapshot(0, [contact({ id: 'a', callsign: 'SAS1', baroAltitudeM: null, speedMps: null })]));
+  apply(snapshot(0, [contact({ id: 'a', callsign: 'SAS1', baroAltitudeM: null, speedMps: null, courseDeg: null })]));
   const terms = createFlightsTerms({
     aircraftPresentation: {
       tr3bTypeLabel: () => null,
@@ -16,8 +16,13 @@ test('the height at which an aircraft without a report is drawn is told to nobod
   });
   const aircraft = state.fleet.get('a')!;
   const description = describeAircraft(aircraft, state, motion);
-  expect(terms.cardText(aircraft, description)).toBe('SAS1');
-  expect(terms.contextProperties(aircraft, description).altitude).toBe('Alt unknown');
-  expect(terms.mapAnalystRecord(aircraft)).toMatchObject({ altitudeM: null });
-  expect(terms.describeNearby(aircraft)).toMatchObject({ altitudeM: null });
+  expect(terms.cardText(aircraft, description)).toBe('SAS1 · Alt unknown');
+  expect(terms.contextProperties(aircraft, description)).toMatchObject({
+    altitude: 'Alt unknown',
+    speed: '',
+    heading: '',
+  });
+  const unknown = { altitudeM: null, velocityMps: null, track: null };
+  expect([description, terms.describeNearby(aircraft)]).toMatchObject([unknown, unknown]);
+  expect(terms.mapAnalystRecord(aircraft)).toMatchObject({ altitudeM: null, speedMps: null, heading: null });
 });

@@ -1,8 +1,9 @@
 import { KNOTS_PER_MPS } from '../../../../contract/units.ts';
 import type { AircraftPresentation } from '../../../overlay/selection/tr3bRegistry.ts';
+import { knownClassOf } from '../aircraftClasses.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import type { MilitaryRegistry } from '../militaryRegistry.ts';
-import { analystFieldsOf, contactLabel, contextPropertiesOf } from '../queries/description.ts';
+import { analystFieldsOf, contactLabel, contextPropertiesOf, reportedMotionOf } from '../queries/description.ts';
 import type { FleetTerms } from '../queries/fleetTerms.ts';
 import { isRoutePlausible } from '../routePlausibility.ts';
 import { flightLevelOrFeet, wholeFeet } from '../units.ts';
@@ -33,7 +34,7 @@ export function createFlightsTerms({
       return lines(
         [
           contactLabel(id, record),
-          onGround ? 'on ground' : record.isAltitudeKnown ? flightLevelOrFeet(altitudeM) : '',
+          onGround ? 'on ground' : altitudeM === null ? 'Alt unknown' : flightLevelOrFeet(altitudeM),
           knots > 0 ? `${knots} kts` : '',
           stale ? 'STALE' : '',
         ],
@@ -46,9 +47,7 @@ export function createFlightsTerms({
       const { onGround, altitudeM } = description;
       const { typeName, typeCode } = identityOf(aircraft);
       const route = routeOf(aircraft);
-      const altitude = aircraft.record.isAltitudeKnown
-        ? `${wholeFeet(altitudeM).toLocaleString('en-US')} ft`
-        : 'Alt unknown';
+      const altitude = altitudeM === null ? 'Alt unknown' : `${wholeFeet(altitudeM).toLocaleString('en-US')} ft`;
       return {
         ...contextPropertiesOf(aircraft, description),
         type: typeName || typeCode || '',
@@ -65,23 +64,21 @@ export function createFlightsTerms({
       return {
         callsign: record.callsign.trim() || null,
         aircraftClass: tr3bAircraftClass(id, record.klass),
-        altitudeM: record.isAltitudeKnown ? record.altitudeM : null,
-        velocityMps: record.speedMps,
-        track: record.courseDeg,
+        ...reportedMotionOf(record),
       };
     },
     describePosition(aircraft) {
       const { operator: airline, typeName, typeCode, registration } = aircraft.record;
       return { airline, typeName, typeCode, registration, ...endsOf(routeOf(aircraft)) };
     },
-    describeDetection: ({ record }) => (record.isAltitudeKnown ? {} : { metric: '' }),
+    describeDetection: () => ({}),
     mapAnalystRecord(aircraft) {
       const { id, record } = aircraft;
       const { origin, destination } = endsOf(routeOf(aircraft));
       return {
         ...analystFieldsOf(id, record),
         military: militaryRegistry.isMilitaryIcao(id),
-        aircraftClass: tr3bAircraftClass(id, record.klass),
+        aircraftClass: tr3bAircraftClass(id, knownClassOf(record)),
         routeOrigin: origin,
         routeDestination: destination,
       };

@@ -1,8 +1,8 @@
 import { KNOTS_PER_MPS } from '../../../../contract/units.ts';
-import { formatFlightLevel } from '../../../overlay/labels/labelKit.ts';
 import type { AircraftPresentation } from '../../../overlay/selection/tr3bRegistry.ts';
-import type { Aircraft, AircraftRecord } from '../fleet/aircraft.ts';
-import { analystFieldsOf, contactLabel, contextPropertiesOf } from '../queries/description.ts';
+import { knownClassOf } from '../aircraftClasses.ts';
+import type { Aircraft } from '../fleet/aircraft.ts';
+import { analystFieldsOf, contactLabel, contextPropertiesOf, reportedMotionOf } from '../queries/description.ts';
 import type { FleetTerms } from '../queries/fleetTerms.ts';
 import { wholeFeet } from '../units.ts';
 
@@ -21,22 +21,22 @@ export function createMilitaryTerms({
       return [
         `${contactLabel(id, record)}${stale ? ' · STALE' : ''}`,
         `${typeOf(aircraft) || 'Type unknown'} · ${record.registration || 'Reg unknown'}`,
-        `${record.operator || 'Operator unknown'} · ${formatAltitude(record, altitudeM)}${knots > 0 ? ` · ${knots} kt` : ''}`,
+        `${record.operator || 'Operator unknown'} · ${formatAltitude(altitudeM)}${knots > 0 ? ` · ${knots} kt` : ''}`,
       ].join('\n');
     },
 
     contextProperties: (aircraft, description) => ({
       ...contextPropertiesOf(aircraft, description),
       type: typeOf(aircraft) ?? '',
-      altitude: description.onGround ? 'on ground' : formatAltitude(aircraft.record, description.altitudeM),
+      altitude: description.onGround ? 'on ground' : formatAltitude(description.altitudeM),
     }),
 
-    describe: ({ record }) => (record.isAltitudeKnown ? {} : { altitudeM: record.renderAltitudeM }),
+    describe: () => ({}),
     describeNearby(aircraft) {
       const { id, record } = aircraft;
       return {
         aircraftClass: tr3bAircraftClass(id, record.klass),
-        track: record.courseDeg,
+        track: reportedMotionOf(record).track,
         type: typeOf(aircraft),
         registration: record.registration,
         operator: record.operator,
@@ -47,12 +47,11 @@ export function createMilitaryTerms({
     describeDetection: (aircraft) => ({
       tier: 'military',
       klass: typeOf(aircraft) || 'MIL',
-      metric: aircraft.record.isAltitudeKnown ? formatFlightLevel(aircraft.record.altitudeM) : '',
     }),
     mapAnalystRecord: ({ id, record }) => ({
       ...analystFieldsOf(id, record),
       military: true,
-      aircraftClass: tr3bAircraftClass(id, record.klass),
+      aircraftClass: tr3bAircraftClass(id, knownClassOf(record)),
       routeOrigin: null,
       routeDestination: null,
     }),
@@ -60,6 +59,6 @@ export function createMilitaryTerms({
   };
 }
 
-function formatAltitude({ isAltitudeKnown }: AircraftRecord, shownM: number): string {
-  return isAltitudeKnown ? `${wholeFeet(shownM)} ft` : 'Alt unknown';
+function formatAltitude(altitudeM: number | null): string {
+  return altitudeM === null ? 'Alt unknown' : `${wholeFeet(altitudeM)} ft`;
 }

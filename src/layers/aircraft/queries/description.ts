@@ -15,8 +15,8 @@ export interface AircraftDescription {
   readonly position: Cartesian3;
   readonly latitude: number;
   readonly longitude: number;
-  /** Barometric. */
-  readonly altitudeM: number;
+  /** Barometric. Like speed and course it is null while nobody has reported it: the assumed one is for drawing only. */
+  readonly altitudeM: number | null;
   /** Above the ellipsoid. */
   readonly renderAltitudeM: number;
   readonly onGround: boolean;
@@ -39,16 +39,21 @@ export function describeAircraft(aircraft: Aircraft, state: FleetState, motion: 
     altitudeM: altitudeAt(track.isOnGround && record.onGround ? record.renderAltitudeM : height, record),
     renderAltitudeM: height,
     onGround: track.isOnGround,
-    velocityMps: reportedOrShown(record.speedMps, Math.max(0, track.speedMps), SPEED_NOISE * record.speedMps),
-    track: track.courseDeg,
+    velocityMps: record.isSpeedKnown
+      ? reportedOrShown(record.speedMps, Math.max(0, track.speedMps), SPEED_NOISE * record.speedMps)
+      : null,
+    track: record.isCourseKnown ? track.courseDeg : null,
     stale: isStale(aircraft, state),
   };
 }
 
-function altitudeAt(heightM: number, { onGround, altitudeM, renderAltitudeM, undulationM }: AircraftRecord): number {
+function altitudeAt(heightM: number, record: AircraftRecord): number | null {
+  const { onGround, altitudeM, renderAltitudeM, undulationM } = record;
   // Aircraft on the ground report no height, so theirs is still that of the approach.
   if (onGround) return heightM - (undulationM ?? 0);
-  return reportedOrShown(altitudeM, altitudeM + heightM - renderAltitudeM, ALTITUDE_NOISE_M);
+  return record.isAltitudeKnown
+    ? reportedOrShown(altitudeM, altitudeM + heightM - renderAltitudeM, ALTITUDE_NOISE_M)
+    : null;
 }
 
 /** A number that flickers by a little can't be read. */
@@ -80,17 +85,28 @@ export function contextPropertiesOf({ id, record }: Aircraft, description: Aircr
   };
 }
 
+/** What was last reported of its motion; null where nothing was. */
+export function reportedMotionOf(record: AircraftRecord) {
+  const { onGround, altitudeM, isAltitudeKnown, speedMps, isSpeedKnown, courseDeg, isCourseKnown } = record;
+  return {
+    altitudeM: onGround ? altitudeAt(record.renderAltitudeM, record) : isAltitudeKnown ? altitudeM : null,
+    velocityMps: isSpeedKnown ? speedMps : null,
+    track: isCourseKnown ? courseDeg : null,
+  };
+}
+
 /** The same for the agent's analyst, as last reported. */
 export function analystFieldsOf(id: string, record: AircraftRecord) {
+  const { altitudeM, velocityMps, track } = reportedMotionOf(record);
   return {
     id: contactLabel(id, record),
     icao24: id,
     callsign: record.callsign.trim() || null,
     lat: record.latitude,
     lon: record.longitude,
-    altitudeM: record.isAltitudeKnown ? record.altitudeM : null,
-    speedMps: record.speedMps,
-    heading: record.courseDeg,
+    altitudeM,
+    speedMps: velocityMps,
+    heading: track,
     verticalRateMps: record.verticalRateMps,
     onGround: record.onGround,
     originCountry: record.originCountry,

@@ -23,7 +23,7 @@ export interface DetectableAircraft {
 
 interface Detection {
   readonly object: DetectableAircraft;
-  altitudeM: number;
+  altitudeM: number | null;
 }
 
 export interface FleetQueriesOptions {
@@ -75,9 +75,10 @@ export function createFleetQueries({
     object.position = (isTracked(aircraft) && trackedMotion.trackedVisualCached()) || aircraft.billboard.position;
     object.skipLabel = isTracked(aircraft);
     object.id = contactLabel(id, record);
-    if (detection.altitudeM !== record.altitudeM) {
-      detection.altitudeM = record.altitudeM;
-      object.metric = formatFlightLevel(record.altitudeM);
+    const altitudeM = record.isAltitudeKnown ? record.altitudeM : null;
+    if (detection.altitudeM !== altitudeM) {
+      detection.altitudeM = altitudeM;
+      object.metric = altitudeM === null ? '' : formatFlightLevel(altitudeM);
     }
     return Object.assign(object, terms.describeDetection(aircraft));
   }
