@@ -24,8 +24,6 @@ export interface AgentLayerDef {
     readonly window?: string;
     /** Told with answers that depend on distance. */
     readonly caveat?: string;
-    /** It loads only what lies around the view. */
-    readonly viewportLoaded?: boolean;
   };
 }
 
@@ -48,7 +46,7 @@ export const AGENT_LAYER_DEFS: readonly AgentLayerDef[] = [
     id: 'flights',
     aliases: ['planes', 'aircraft', 'air traffic'],
     track: true,
-    query: { fields: { ...AIRCRAFT_FIELDS, routeOrigin: ['t'], routeDestination: ['t'] }, viewportLoaded: true },
+    query: { fields: { ...AIRCRAFT_FIELDS, routeOrigin: ['t'], routeDestination: ['t'] } },
   },
   {
     id: 'military',

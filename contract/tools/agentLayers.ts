@@ -14,7 +14,6 @@ interface AgentLayerQuery {
   readonly timeField: string | null;
   readonly window: string | null;
   readonly caveat: string | null;
-  readonly viewportLoaded: boolean;
 }
 
 export interface AgentLayer {
@@ -52,6 +51,11 @@ export function agentLayerById(id: string): AgentLayer | null {
   return LAYERS_BY_ID.get(id) ?? null;
 }
 
+/** "altitudeM" is "altitude", and "routeDestination" is "route destination". */
+export function fieldWords(field: string): string {
+  return field.replace(/(M|Mps|Kts?|Km|Hpa|Deg|Pct|Ms)$/, '').replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+}
+
 function normalizeAgentLayerDef({ query, ...layer }: AgentLayerDef): AgentLayer {
   const fields = Object.entries(query?.fields ?? {}).map(
     ([name, [code, unit]]) => [name, { type: FIELD_TYPES[code], ...(unit && { unit }) }] as const,
@@ -67,7 +71,6 @@ function normalizeAgentLayerDef({ query, ...layer }: AgentLayerDef): AgentLayer 
           timeField: null,
           window: null,
           caveat: null,
-          viewportLoaded: false,
           ...query,
           fields: Object.fromEntries(fields),
         }

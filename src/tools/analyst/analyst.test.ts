@@ -22,10 +22,7 @@ const listing = (...ids: string[]) => ({ items: ids.map((id) => ({ id })) });
 const anywhere = { scope: { kind: 'anywhere' } };
 
 test.each([
-  [
-    {},
-    { count: 4, scopeLabel: 'in view', coverage: { scope: 'view:160km', note: 'the flights layer loads by viewport' } },
-  ],
+  [{}, { count: 4, complete: true, scopeLabel: 'in view', coverage: { scope: 'view:160km' } }],
   [
     { ...anywhere, layers: ['flights', 'flights'], limit: -3 },
     { count: 5, listed: 1 },
@@ -95,6 +92,46 @@ test('no records means none only when the feed has answered', async () => {
   expect(await ask({})).toMatchObject({ code: 'FEED_UNAVAILABLE' });
   stats.flights = {};
   expect(await ask({})).toMatchObject({ code: 'NOT_READY' });
+});
+
+const LONDON = { parts: [{ lat: 0, lon: 0, radiusKm: 50 }], hint: 'Ships load around the view' };
+
+test.each([
+  [
+    { kind: 'radius', km: 30 },
+    { count: 2, complete: true },
+  ],
+  [
+    { kind: 'view' },
+    { count: 2, complete: false, display: { caveat: 'ais-live-vessels: Ships load around the view' } },
+  ],
+  [
+    { kind: 'region', name: 'east' },
+    { code: 'NOT_COVERED', complete: false, error: expect.stringContaining('Ships load') },
+  ],
+  [{ kind: 'radius', km: 30, center: { lat: 0, lon: -0.2 } }, { code: 'NOT_COVERED' }],
+  [
+    { kind: 'radius', km: 1, center: { lat: 0, lon: -0.2 } },
+    { count: 0, complete: true },
+  ],
+])('ships that are loaded around one city, asked for in %j', async (scope, result) => {
+  const ships = { 'ais-live-vessels': [plane('a', 0.1, 0), plane('b', 0.2, 0)] };
+  const { ask } = createTestAnalyst(ships, { areas: { 'ais-live-vessels': LONDON } });
+  expect(await ask({ layers: ['ais-live-vessels'], scope })).toMatchObject(result);
+});
+
+test('a filter by what is known of nearly none is refused, and of some is told', async () => {
+  const fleet = (known: number) =>
+    Array.from({ length: 40 }, (_, i) => plane(`${i}`, 0, 9000, { routeDestination: i < known ? 'JFK' : null }));
+  const toJfk = (known: number) =>
+    createTestAnalyst({ flights: fleet(known) }).ask(where('routeDestination', 'eq', 'JFK'));
+  expect(await toJfk(2)).toMatchObject({ code: 'VALUES_UNKNOWN', error: expect.stringContaining('for 38 of 40') });
+  expect(await toJfk(30)).toMatchObject({
+    count: 30,
+    complete: false,
+    display: { caveat: 'route destination unknown for 10 of 40' },
+  });
+  expect(await toJfk(40)).toMatchObject({ count: 40, complete: true });
 });
 
 test('a count over part of the records is a lower bound', async () => {

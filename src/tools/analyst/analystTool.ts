@@ -3,7 +3,7 @@ import { agentLayerById } from '../../../contract/tools/agentLayers.ts';
 import { isFlightLayer } from '../../layers/globalContext/contextSources.ts';
 import type { AnalystAnswer, AnalystItem, AnalystQuery } from './analystTypes.ts';
 import { type ContactsWindowAnswer, contactsWindowAnswer, contactsWindowSnapshot } from './contactsWindow.ts';
-import { isAroundPoint, withViewportLoadNote } from './coverage.ts';
+import { isAroundPoint } from './coverage.ts';
 import { parseTimeValue } from './fields.ts';
 import type { AnalystQueryEngine } from './queryEngine.ts';
 import type { AnalystLayers } from './recordSource.ts';
@@ -52,7 +52,6 @@ export async function runAnalystQueryTool(
     ...toResult({
       ...answer,
       display: { ...answer.display, ...(caveat && { caveat }) },
-      coverage: withViewportLoadNote(answer.coverage),
     }),
     ...(layerIds.some(isFlightLayer) && contactsHints(dataManager, answer)),
   };

@@ -1,6 +1,7 @@
 import type { LatLon } from '../../../contract/geo.ts';
 import type { LonLatRing } from '../../../contract/rings.ts';
 import type { FeedProvenance, FeedStateSnapshot } from '../../data/feedProvenance.ts';
+import type { LoadedArea } from '../../data/loadedArea.ts';
 
 /** A record as its layer gives it. The agent layer catalog names its fields. */
 export type AnalystRow = Readonly<Record<string, unknown>>;
@@ -38,6 +39,7 @@ export interface AnalystRecordSource {
   getLayerSnapshot(layerId: string): FeedStateSnapshot;
   /** Of the records that `getRecords` has just given. The total is null when only "more" is known. */
   getRecordCoverage(layerId: string, records: readonly AnalystRow[]): { total: number | null; truncated?: true };
+  getLoadedArea(layerId: string): LoadedArea;
   /** Switched on so recently that no records means "not yet". */
   isWarming(layerId: string): boolean;
   getEmptyNote(layerId: string): string | null;
@@ -62,6 +64,16 @@ export interface LayerCoverage
   readonly total: number | null;
   readonly truncated: boolean;
   readonly window?: string;
+  /** The records may lack some that lie in the scope. Here stands what would load them, if the layer says so. */
+  readonly gap?: string;
+}
+
+/** Records of which nobody can tell whether a filter holds. */
+export interface UnknownValues {
+  readonly field: string;
+  readonly count: number;
+  /** Of so many that were asked for the field. */
+  readonly of: number;
 }
 
 /** Exactly what was counted. */
@@ -106,6 +118,7 @@ export interface AnalystRefusal {
   readonly layerStatus?: readonly Pick<LayerCoverage, 'layerKey' | 'status'>[];
   readonly remembered?: readonly string[];
   readonly cancelled?: true;
+  readonly complete?: false;
   readonly coverage?: Pick<AnalystCoverage, 'layersQueried' | 'scope'>;
 }
 

@@ -9,8 +9,15 @@ import {
   contactsWindowFromSnapshot,
 } from '../../layers/globalContext/snapshots.ts';
 import { clamp } from '../../lib/clamp.ts';
-import type { AnalystAnswer, AnalystQuery, AnalystRow, AnalystScope, LayerCoverage } from './analystTypes.ts';
-import { feedFacts, hasAnswered, withViewportLoadNote } from './coverage.ts';
+import type {
+  AnalystAnswer,
+  AnalystCoverage,
+  AnalystQuery,
+  AnalystRow,
+  AnalystScope,
+  LayerCoverage,
+} from './analystTypes.ts';
+import { displayNotes, feedFacts, hasAnswered } from './coverage.ts';
 import { type AnalystMemory, MAX_LISTED } from './queryEngine.ts';
 import { ANALYST_RECORD_CAP, type AnalystLayers, globalContextOf, liveRecords, placeOf } from './recordSource.ts';
 import { scanAnalystRecords } from './scanRecords.ts';
@@ -77,13 +84,22 @@ export async function contactsWindowAnswer(
       ...feedFacts(feeds[i]!),
     };
   });
-  const complete = layersQueried.every(({ truncated }) => !truncated);
+  const isWhole = layersQueried.every(({ truncated }) => !truncated);
+  const complete = isWhole && scan.unknown.length === 0 && layersQueried.every(({ gap }) => !gap);
   const { centeredOn, radiusKm, flights, military, aircraft } = contactsWindow;
   const scopeLabel = `within ${radiusKm} km of ${centeredOn}`;
-  const lowerBound = complete
+  const lowerBound = isWhole
     ? ''
     : '; the count is a lower bound because at least one layer reached its retained limit';
   const { centeredOn: _, ...kept } = engineAnswer;
+  const coverage: AnalystCoverage = {
+    layersQueried,
+    records: { returned: scan.count, total: isWhole ? scan.count : null, truncated: !isWhole },
+    scope: `window:${radiusKm}km@${centeredOn}`,
+    note: `Contacts panel snapshot at ${new Date(evaluatedAt).toISOString()} — the same retained cohort supplies the card, speech, and follow-up memory${lowerBound}.`,
+    feedProvenance: summarizeFeedStates(feeds),
+    followUp: false,
+  };
   const answer: AnalystAnswer = {
     ...kept,
     count: scan.count,
@@ -91,15 +107,8 @@ export async function contactsWindowAnswer(
     items: scan.items,
     summary: scan.summary,
     scopeLabel,
-    display: { scope: `${scopeLabel} (Contacts window)` },
-    coverage: withViewportLoadNote({
-      layersQueried,
-      records: { returned: scan.count, total: complete ? scan.count : null, truncated: !complete },
-      scope: `window:${radiusKm}km@${centeredOn}`,
-      note: `Contacts panel snapshot at ${new Date(evaluatedAt).toISOString()} — the same retained cohort supplies the card, speech, and follow-up memory${lowerBound}.`,
-      feedProvenance: summarizeFeedStates(feeds),
-      followUp: false,
-    }),
+    display: { scope: `${scopeLabel} (Contacts window)`, ...displayNotes(coverage, scan.unknown, false) },
+    coverage,
   };
   const window = {
     engine: 'contacts-window',

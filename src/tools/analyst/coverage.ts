@@ -1,6 +1,7 @@
 /** What an answer says about the records behind it. */
-import { ANALYST_FIELD_INDEX, agentLayerById } from '../../../contract/tools/agentLayers.ts';
+import { ANALYST_FIELD_INDEX, agentLayerById, fieldWords } from '../../../contract/tools/agentLayers.ts';
 import type { FeedStateSnapshot } from '../../data/feedProvenance.ts';
+import type { LoadedArea } from '../../data/loadedArea.ts';
 import {
   type AnalystCoverage,
   type AnalystRecordSource,
@@ -8,9 +9,12 @@ import {
   type LayerCoverage,
   type LayerStatus,
   refuse,
+  type UnknownValues,
 } from './analystTypes.ts';
 
-const VIEWPORT_LOAD_NOTE = 'the flights layer loads by viewport';
+const NOT_ALL_LOADED = 'not loaded for all of that area';
+/** With more unknown values than this, the known ones say nothing of the rest. */
+const MAX_UNKNOWN_SHARE = 0.9;
 
 export function readLayer(source: AnalystRecordSource, layerKey: string) {
   const rows = source.getRecords(layerKey);
@@ -29,7 +33,7 @@ export function readLayer(source: AnalystRecordSource, layerKey: string) {
     ...(window && { window }),
     ...feedFacts(snapshot),
   };
-  return { key: layerKey, rows, snapshot, coverage };
+  return { key: layerKey, rows, snapshot, coverage, area: source.getLoadedArea(layerKey) };
 }
 
 export function feedFacts({ feedState, source, lastUpdate, enabled, error }: FeedStateSnapshot) {
@@ -54,6 +58,37 @@ export function refuseUnanswered(layersQueried: readonly LayerCoverage[]): Analy
     : refuse('FEED_UNAVAILABLE', `${subject} unavailable or off right now.`, details);
 }
 
+/** The layer as it stands to a scope. */
+export function withGap(layer: LayerCoverage, area: LoadedArea, isCoveredBy?: (area: LoadedArea) => boolean) {
+  return !isCoveredBy || isCoveredBy(area) ? layer : { ...layer, gap: area.hint ?? NOT_ALL_LOADED };
+}
+
+/** For a count of none where some may not be loaded. */
+export function refuseUncovered(coverage: AnalystCoverage, label: string): AnalystRefusal | null {
+  const { layersQueried, scope } = coverage;
+  const gaps = layersQueried.filter((layer) => hasAnswered(layer) && layer.gap);
+  if (gaps.length === 0) return null;
+  const layers = gaps.map(({ layerKey }) => layerKey);
+  const names = layers.map((id) => agentLayerById(id)?.aliases[0] ?? id).join(' or ');
+  const hints = [...new Set(gaps.map(({ gap }) => gap))].join('. ');
+  const error = `Not known: no such ${names} are loaded ${label}, but there may be some. ${hints}. Offer what would help.`;
+  return refuse('NOT_COVERED', error, { complete: false, layers, coverage: { layersQueried, scope } });
+}
+
+/** For a filter that nearly no record can answer. */
+export function refuseUnknown(unknown: readonly UnknownValues[], coverage: AnalystCoverage): AnalystRefusal | null {
+  const worst = unknown.find(({ count, of }) => count > of * MAX_UNKNOWN_SHARE);
+  if (!worst) return null;
+  const { layersQueried, scope } = coverage;
+  const error = `Not known: ${unknownText(worst)}.`;
+  return refuse('VALUES_UNKNOWN', error, { complete: false, field: worst.field, coverage: { layersQueried, scope } });
+}
+
+/** "altitude unknown for 12 of 340" */
+function unknownText({ field, count, of }: UnknownValues): string {
+  return `${fieldWords(field)} unknown for ${count.toLocaleString('en-US')} of ${of.toLocaleString('en-US')}`;
+}
+
 export function recordTotals(layers: readonly LayerCoverage[]): AnalystCoverage['records'] {
   const sum = (of: 'returned' | 'total') => layers.reduce((all, layer) => all + (layer[of] ?? 0), 0);
   return {
@@ -63,7 +98,11 @@ export function recordTotals(layers: readonly LayerCoverage[]): AnalystCoverage[
   };
 }
 
-export function displayNotes({ layersQueried, records }: AnalystCoverage, usesDistance: boolean) {
+export function displayNotes(
+  { layersQueried, records }: AnalystCoverage,
+  unknown: readonly UnknownValues[],
+  usesDistance: boolean,
+) {
   const [returned, total] = [records.returned, records.total].map((count) => count?.toLocaleString('en-US'));
   const caveat = [
     records.truncated &&
@@ -71,6 +110,8 @@ export function displayNotes({ layersQueried, records }: AnalystCoverage, usesDi
     ...layersQueried.map((layer) =>
       layer.note ? `${layer.layerKey}: ${layer.note}` : !hasAnswered(layer) && `${layer.layerKey} ${layer.status}`,
     ),
+    ...layersQueried.map((layer) => hasAnswered(layer) && layer.gap && `${layer.layerKey}: ${layer.gap}`),
+    ...unknown.map(unknownText),
     ...layersQueried.map(({ layerKey }) => {
       const { caveat } = ANALYST_FIELD_INDEX[layerKey]!;
       return usesDistance && caveat && `${layerKey}: ${caveat}`;
@@ -85,14 +126,6 @@ export function displayNotes({ layersQueried, records }: AnalystCoverage, usesDi
 /** Whether the count was taken in a circle: the view, a radius, or the Contacts window. */
 export function isAroundPoint({ scope }: AnalystCoverage): boolean {
   return /^(view|radius|window):/.test(scope);
-}
-
-/** A circle may reach beyond what such a layer has loaded. */
-export function withViewportLoadNote(coverage: AnalystCoverage): AnalystCoverage {
-  const { layersQueried, note } = coverage;
-  const loadsByViewport = layersQueried.some(({ layerKey }) => agentLayerById(layerKey)?.query?.viewportLoaded);
-  if (!isAroundPoint(coverage) || !loadsByViewport || note?.includes(VIEWPORT_LOAD_NOTE)) return coverage;
-  return { ...coverage, note: note ? `${note}; ${VIEWPORT_LOAD_NOTE}` : VIEWPORT_LOAD_NOTE };
 }
 
 function analystLayerStatus(

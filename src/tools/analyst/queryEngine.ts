@@ -12,7 +12,16 @@ import {
   type LayerRows,
   refuse,
 } from './analystTypes.ts';
-import { displayNotes, hasAnswered, readLayer, recordTotals, refuseUnanswered } from './coverage.ts';
+import {
+  displayNotes,
+  hasAnswered,
+  readLayer,
+  recordTotals,
+  refuseUnanswered,
+  refuseUncovered,
+  refuseUnknown,
+  withGap,
+} from './coverage.ts';
 import { scanAnalystRecords } from './scanRecords.ts';
 import { type ResolvedScope, resolveScope } from './scopes.ts';
 import { validateAnalystQuery } from './validateQuery.ts';
@@ -78,17 +87,20 @@ async function answerQuery(
   if (refusal) return refusal;
 
   const read = earlier ? [] : layerIds.map((id) => readLayer(source, id));
-  const { layersQueried, feedProvenance } = earlier?.answer.coverage ?? {
+  const { layersQueried: layersRead, feedProvenance } = earlier?.answer.coverage ?? {
     layersQueried: read.map(({ coverage }) => coverage),
     feedProvenance: summarizeFeedStates(read.map(({ snapshot }) => snapshot)),
   };
-  if (!layersQueried.some(hasAnswered)) return refuseUnanswered(layersQueried);
+  if (!layersRead.some(hasAnswered)) return refuseUnanswered(layersRead);
 
   const inherited = query.scope ? null : earlier;
   const scope = inherited
     ? scopeOf(inherited.answer)
     : await resolveScope(query.scope ?? { kind: 'view' }, source, signal);
-  if ('refusal' in scope) return { ...scope.refusal, coverage: { layersQueried, scope: scope.tag } };
+  if ('refusal' in scope) return { ...scope.refusal, coverage: { layersQueried: layersRead, scope: scope.tag } };
+  const layersQueried = earlier
+    ? layersRead
+    : read.map(({ coverage, area }) => withGap(coverage, area, scope.isCoveredBy));
 
   const byDistance = spec.sort?.by === 'distance';
   const distanceOf = inherited?.distanceOf;
@@ -113,17 +125,20 @@ async function answerQuery(
     feedProvenance,
     followUp: earlier !== null,
   };
+  const refused =
+    refuseUnknown(scan.unknown, coverage) ?? (scan.count === 0 && !earlier && refuseUncovered(coverage, label));
+  if (refused) return refused;
   const unanswered = layersQueried.filter((layer) => !hasAnswered(layer)).map(({ layerKey }) => layerKey);
   const answer: AnalystAnswer = {
     ok: true,
     count: scan.count,
-    complete: !records.truncated,
+    complete: !records.truncated && scan.unknown.length === 0 && layersQueried.every(({ gap }) => !gap),
     ...(unanswered.length > 0 && { partial: true, unanswered }),
     items: scan.items,
     ...(spec.sort && { sortedBy: spec.sort.by }),
     summary: scan.summary,
     scopeLabel: label,
-    display: { scope: detail, ...displayNotes(coverage, byDistance || scope.center !== undefined) },
+    display: { scope: detail, ...displayNotes(coverage, scan.unknown, byDistance || scope.center !== undefined) },
     coverage,
     ...(centeredOn && { centeredOn }),
   };

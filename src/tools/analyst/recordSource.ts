@@ -51,6 +51,8 @@ export function createAnalystRecordSource(
       return buildFeedStateSnapshot(dataManager.getAll().find((row) => row.id === id) ?? unlisted);
     },
 
+    getLoadedArea: (layerId) => dataManager.layers.get(layerId)?.module.getLoadedArea?.() ?? { parts: 'world' },
+
     getEmptyNote(layerId) {
       const { coverage, statusMessage } = statsOf(layerId);
       return (

@@ -2,13 +2,14 @@
 import { haversineKm, type LatLon } from '../../../contract/geo.ts';
 import { type AgentFieldType, ANALYST_FIELD_INDEX } from '../../../contract/tools/agentLayers.ts';
 import { pause } from '../../lib/abort.ts';
-import type { AnalystItem, AnalystRow, DistanceLookup, LayerRows } from './analystTypes.ts';
+import type { AnalystItem, AnalystRow, DistanceLookup, LayerRows, UnknownValues } from './analystTypes.ts';
 import { parseTimeValue } from './fields.ts';
 import type { AnalystFilter, AnalystSpec } from './validateQuery.ts';
 
 /** After so many records the scan lets the page draw a frame. */
 const YIELD_EVERY = 20_000;
 const HOUR_MS = 3_600_000;
+const NAME_FIELDS = ['name', 'callsign', 'missionName'];
 const compareText = new Intl.Collator().compare;
 
 export interface ScanOptions extends AnalystSpec {
@@ -27,6 +28,8 @@ export interface ScanResult {
   /** All that passed, not only the listed. */
   readonly matched: readonly LayerRows[];
   readonly summary: Readonly<Record<string, number>>;
+  /** By filter; a filter that could always be decided is left out. */
+  readonly unknown: readonly UnknownValues[];
 }
 
 type SortValue = number | string | null;
@@ -40,11 +43,11 @@ export async function scanAnalystRecords(
   const { filters, sort, limit, inScope, isCurrent = () => true } = options;
   const ranking = new Ranking(limit, sort?.descending ?? false);
   const matched: LayerRows[] = [];
+  const [asked, undecided] = [filters.map(() => 0), filters.map(() => 0)];
   let untilYield = YIELD_EVERY;
 
   for (const { key, rows } of layers) {
     const tests = filters.map((filter) => compileFilter(filter, readerOf(filter.field, key, options)));
-    const passes = [...tests, ...(inScope ? [inScope] : [])];
     const read = sort && readerOf(sort.by, key, options);
     const kept: AnalystRow[] = [];
     matched.push({ key, rows: kept });
@@ -52,7 +55,18 @@ export async function scanAnalystRecords(
     const scanSlice = (from: number, to: number) => {
       next: for (let i = from; i < to; i++) {
         const row = rows[i]!;
-        for (const holds of passes) if (!holds(row)) continue next;
+        if (inScope && !inScope(row)) continue;
+        let doubt = -1;
+        for (let at = 0; at < tests.length; at++) {
+          asked[at]!++;
+          const holds = tests[at]!(row);
+          if (holds === false) continue next;
+          if (holds === null && doubt < 0) doubt = at;
+        }
+        if (doubt >= 0) {
+          undecided[doubt]!++;
+          continue;
+        }
         kept.push(row);
         ranking.offer(key, row, read ? sortValue(read(row), sort!.type) : null);
       }
@@ -75,6 +89,9 @@ export async function scanAnalystRecords(
   return {
     count,
     matched,
+    unknown: filters
+      .map(({ field }, at) => ({ field, count: undecided[at]!, of: asked[at]! }))
+      .filter((each) => each.count > 0),
     summary: { count, ...(sort && !byDistance && min <= max && { [`${sort.by}Min`]: min, [`${sort.by}Max`]: max }) },
     items: top.map(({ key, row, value }) => {
       const ageHours = readerOf('ageHours', key, options)(row);
@@ -138,8 +155,9 @@ function readerOf(field: string, layerKey: string, { distanceOf, origin, now = D
   return (row) => (timeField ? toTenths((now - parseTimeValue(row[timeField])) / HOUR_MS) : null);
 }
 
-/** A record that lacks the field fails every operator. */
-function compileFilter({ op, value, type }: AnalystFilter, read: Reader): (row: AnalystRow) => boolean {
+/** Null for a record that lacks the field. One without a name isn't meant by any name. */
+function compileFilter({ field, op, value, type }: AnalystFilter, read: Reader): (row: AnalystRow) => boolean | null {
+  const withoutValue = NAME_FIELDS.includes(field) ? false : null;
   if (type === 'flag' || type === 'text') {
     const text = String(value).toLowerCase();
     const matches = (given: unknown) => {
@@ -149,7 +167,7 @@ function compileFilter({ op, value, type }: AnalystFilter, read: Reader): (row: 
     };
     return (row) => {
       const given = read(row);
-      return given != null && matches(given) !== (op === 'neq');
+      return given == null || given === '' ? withoutValue : matches(given) !== (op === 'neq');
     };
   }
   const bound = value as number;
@@ -160,9 +178,8 @@ function compileFilter({ op, value, type }: AnalystFilter, read: Reader): (row: 
   ].map((ops) => ops.includes(op));
   return (row) => {
     const given = type === 'time' ? parseTimeValue(read(row)) : read(row);
-    return (
-      typeof given === 'number' && Number.isFinite(given) && (given < bound ? below : given > bound ? above : equal)!
-    );
+    if (typeof given !== 'number' || !Number.isFinite(given)) return null;
+    return (given < bound ? below : given > bound ? above : equal)!;
   };
 }
 

@@ -1,5 +1,6 @@
 import { haversineKm, type LatLon } from '../../../contract/geo.ts';
 import { pointInLonLatRing } from '../../../contract/rings.ts';
+import { holdsCircle, holdsOutline, type LoadedArea } from '../../data/loadedArea.ts';
 import {
   type AnalystRecordSource,
   type AnalystRefusal,
@@ -23,6 +24,8 @@ interface ScopeWords {
 
 export interface ResolvedScope extends ScopeWords {
   readonly contains?: (row: AnalystRow) => boolean;
+  /** Whether the area holds all of the scope. */
+  readonly isCoveredBy?: (area: LoadedArea) => boolean;
   readonly center?: LatLon;
   readonly centeredOn?: string;
 }
@@ -60,7 +63,7 @@ export async function resolveScope(
       };
     }
     default:
-      return words('anywhere', 'anywhere in the loaded data');
+      return { ...words('anywhere', 'anywhere in the loaded data'), isCoveredBy: ({ parts }) => parts === 'world' };
   }
 }
 
@@ -90,7 +93,9 @@ async function resolveRegion(
     row.lon >= west &&
     row.lon <= east &&
     pointInLonLatRing(row.lon, row.lat, ring);
-  return { ...words(`region:${region.name}`, `over ${region.name}`), contains };
+  const outline = ring.map(([lon, lat]) => ({ lat, lon }));
+  const isCoveredBy = (area: LoadedArea) => holdsOutline(area, outline);
+  return { ...words(`region:${region.name}`, `over ${region.name}`), contains, isCoveredBy };
 }
 
 function words(tag: string, label: string, detail = label): ResolvedScope {
@@ -101,5 +106,6 @@ function circle({ lat, lon }: LatLon, km: number) {
   const reachDeg = km / KM_PER_DEGREE_FLOOR;
   const contains = (row: AnalystRow) =>
     hasPosition(row) && Math.abs(row.lat - lat) <= reachDeg && haversineKm(lat, lon, row.lat, row.lon) <= km;
-  return { center: { lat, lon }, contains };
+  const isCoveredBy = (area: LoadedArea) => holdsCircle(area, { lat, lon, radiusKm: km });
+  return { center: { lat, lon }, contains, isCoveredBy };
 }

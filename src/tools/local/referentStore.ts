@@ -13,6 +13,8 @@ export interface Referent {
   readonly layerId?: string;
   readonly lat?: number;
   readonly lon?: number;
+  /** By which the list is sorted. */
+  readonly value?: string;
 }
 
 /** Keeps the numbered items of the last result, so that a later command can say "the second one". */
@@ -76,5 +78,6 @@ function normalizeReferent(entity: unknown, index: number): Referent | undefined
     layerId: textOf(entity.layerId ?? entity.layerKey) || undefined,
     lat: numberOf(entity.lat ?? entity.latitude),
     lon: numberOf(entity.lon ?? entity.longitude),
+    value: textOf(entity.value) || undefined,
   };
 }

@@ -1,6 +1,7 @@
 /** The spoken line and the card of an analyst answer. Neither may hide a lower bound or a troubled feed. */
-import { agentLayerById } from '../../../contract/tools/agentLayers.ts';
+import { agentLayerById, fieldWords } from '../../../contract/tools/agentLayers.ts';
 import {
+  capitalized,
   clampText,
   feedStateChips,
   feedStateWord,
@@ -81,7 +82,7 @@ export function analystResultCard(result: AnalystAnswer): ResultCard | null {
       ]),
       sources: sourcesOf(...new Set(layers.map(({ source }) => clampText(source, Infinity)))),
     },
-    referents: result.items ?? [],
+    referents: (result.items ?? []).map((item) => ({ ...item, value: sortValue(result, item) })),
     resultSet: true,
   };
 }
@@ -97,13 +98,16 @@ function leader({ sortedBy, items }: AnalystAnswer): string | null {
   const first = items?.[0];
   if (!sortedBy || !first) return null;
   const name = clampText(first.label ?? first.name ?? first.callsign ?? first.id);
-  const value = sortedBy === 'distance' ? kmPhrase(Number(first.distanceKm)) : valuePhrase(first, sortedBy);
-  return `First is ${present([name, value]).join(': ')}.`;
+  const value = sortValue({ sortedBy }, first);
+  return value ? `First is ${name}: ${value}.` : `${capitalized(fieldWords(sortedBy))} unknown.`;
 }
 
-function valuePhrase(item: Readonly<Record<string, unknown>>, field: string): string | null {
+/** Null where the item has none. */
+function sortValue({ sortedBy: field }: AnalystAnswer, item: Readonly<Record<string, unknown>>): string | null {
+  if (!field) return null;
+  if (field === 'distance') return kmPhrase(item.distanceKm as number | null);
   const value = item[field];
-  if (typeof value !== 'number') return clampText(value);
+  if (typeof value !== 'number') return clampText(value) || null;
   if (field === 'altitudeM') return item.layerKey === 'satellites' ? kmPhrase(value / 1000) : feetPhrase(value);
   return present([grouped(value), agentLayerById(String(item.layerKey))?.query?.fields[field]?.unit]).join(' ');
 }

@@ -41,7 +41,7 @@ function instructionsOfTool(result: ToolOutput): string | null {
 
 function generalInstructions(result: ToolOutput, args: ToolArguments): string {
   if (result.say) {
-    return "Speak the say line of this turn's tool results once, in order, lightly rephrased at most. Preserve its lower bounds, partial answers and stale, degraded or unavailable feed states. Add no counts, lists, qualifiers or action claims beyond the executed tool results, and don't repeat your preamble. If a requested list or another action is still unfinished, call the required tool before the final answer.";
+    return "Speak the say line of this turn's tool results once, in order, lightly rephrased at most. Preserve its lower bounds, partial answers and stale, degraded or unavailable feed states. If the tool result's display has a caveat that bears on the answer, add it in a few words. Add no other counts, lists, qualifiers or action claims beyond the executed tool results, and don't repeat your preamble. If a requested list or another action is still unfinished, call the required tool before the final answer.";
   }
   if (!result.ok)
     return 'Say briefly that it failed and why, from the error in the tool result. Do not claim that it was done.';

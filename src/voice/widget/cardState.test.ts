@@ -32,6 +32,12 @@ test('a step follows its outlines to the last', () => {
   expect(viewAfter(...marked, traced('x'), traced('y')).steps).toMatchObject([{ detail: 'Outline traced' }]);
 });
 
+test('a ranked list shows what it is ranked by', () => {
+  const items = [{ layerKey: 'flights', id: 'AF1', altitudeM: 12_500 }];
+  const { referents } = viewAfter(...ran('analyst_query', { count: 1, sortedBy: 'altitudeM', items })).result;
+  expect(referents).toEqual([{ n: 1, label: 'AF1 · 41,000 feet' }]);
+});
+
 test('no caveat of a count is dropped', () => {
   const { notes } = viewAfter(
     ...ran('analyst_query', { count: 1, coverage: { note: [...'123456789'].join(';') } }),

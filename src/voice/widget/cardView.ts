@@ -29,7 +29,10 @@ export function voiceCardView({ visible, user, pointer, assistant = '', steps, r
       title: clampText(display.title, 64),
       chips: (display.chips ?? []).map(({ label }) => clampText(label, 24)),
       lines: (display.lines ?? []).slice(0, MAX_CARD_LINES).map((line) => clampText(line, 80)),
-      referents: (result?.referents ?? []).map(({ n, label }) => ({ n, label: clampText(label, 48) })),
+      referents: (result?.referents ?? []).map(({ n, label, value }) => ({
+        n,
+        label: clampText(value ? `${clampText(label, 28)} · ${value}` : label, 48),
+      })),
       notes: notesOf(display),
     },
     announce,

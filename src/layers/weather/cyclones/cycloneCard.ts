@@ -18,6 +18,12 @@ const CYCLONE_CLASSIFICATIONS: ReadonlyMap<string, string> = new Map([
   ['STD', 'Subtropical depression'],
 ]);
 
+const BASINS: ReadonlyMap<string, string> = new Map([
+  ['AL', 'Atlantic'],
+  ['EP', 'Eastern Pacific'],
+  ['CP', 'Central Pacific'],
+]);
+
 export interface CycloneState {
   snapshot: CycloneSnapshot | null;
   selected: StormRecord | undefined;
@@ -77,8 +83,17 @@ export function cycloneRowControls({ snapshot, selected, loading, error }: Cyclo
   };
 }
 
-function titleOf({ name, classification }: StormRecord): string {
-  return `${name} · ${CYCLONE_CLASSIFICATIONS.get(classification) ?? classification}`;
+function titleOf(storm: StormRecord): string {
+  return `${storm.name} · ${classificationOf(storm)}`;
+}
+
+/** In words, as people ask for it. */
+export function classificationOf({ classification }: StormRecord): string {
+  return CYCLONE_CLASSIFICATIONS.get(classification) ?? classification;
+}
+
+export function basinOf({ basin }: StormRecord): string {
+  return BASINS.get(basin) ?? basin;
 }
 
 function linesOf(storm: StormRecord) {

@@ -9,7 +9,7 @@ import { openLink as openInNewTab } from '../../../lib/openLink.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import { LayerLinks } from '../layerLinks.ts';
 import { NewestRequest } from '../weatherRequests.ts';
-import { cycloneRowControls } from './cycloneCard.ts';
+import { basinOf, classificationOf, cycloneRowControls } from './cycloneCard.ts';
 import { CYCLONE_LAYER_ID, type CycloneRendering, createCycloneRendering } from './cycloneRendering.ts';
 import type { CyclonesSource } from './cyclonesSource.ts';
 import { stormIdFromEntryId } from './stormLook.ts';
@@ -131,19 +131,13 @@ export function createCycloneLayer({ feed, overlay, render, clicks, openLink = o
   } satisfies DataLayer & { getDiagnostics: unknown };
 }
 
-function toAnalystRecord({
-  name,
-  classification,
-  basin,
-  position,
-  windKt,
-  pressureHpa,
-}: StormRecord): AnalystRecord<'weather-cyclones'> {
+function toAnalystRecord(storm: StormRecord): AnalystRecord<'weather-cyclones'> {
+  const { name, position, windKt, pressureHpa } = storm;
   return {
     id: name,
     name,
-    classification,
-    basin,
+    classification: classificationOf(storm),
+    basin: basinOf(storm),
     lat: position.latitude,
     lon: position.longitude,
     windKt,

@@ -1,6 +1,7 @@
 import { Cartographic } from '@cesium/engine';
 import type { LonLat } from '../../../../contract/geo.ts';
 import type { DataLayer, LayerStats } from '../../../data/dataLayer.ts';
+import type { LoadedArea } from '../../../data/loadedArea.ts';
 import { isLayerWarming, runAnalystQueryTool } from '../analystTool.ts';
 import { createAnalystQueryEngine } from '../queryEngine.ts';
 import { type AnalystLayers, createAnalystRecordSource } from '../recordSource.ts';
@@ -15,11 +16,23 @@ const EASTLAND: LonLat[] = [
 /** The tool over layers that hold these records; any other layer is off. The view reaches 160 km from 0, 0. */
 export function createTestAnalyst(
   records: Record<string, readonly object[]>,
-  { stats = {}, context, cap }: { stats?: Record<string, LayerStats>; context?: DataLayer; cap?: number } = {},
+  {
+    stats = {},
+    areas = {},
+    context,
+    cap,
+  }: {
+    stats?: Record<string, LayerStats>;
+    /** Where a layer's records are complete: everywhere, unless given. */
+    areas?: Record<string, LoadedArea>;
+    context?: DataLayer;
+    cap?: number;
+  } = {},
 ) {
   const modules: DataLayer[] = Object.keys(records).map((id) => ({
     id,
     getAnalystRecords: (limit) => records[id]!.slice(0, limit),
+    getLoadedArea: () => areas[id] ?? { parts: 'world' },
     getStats: () => ({ count: records[id]!.length, ...stats[id] }),
   }));
   const dataManager: AnalystLayers = {
