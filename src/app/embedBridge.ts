@@ -6,7 +6,7 @@ import { pause } from '../lib/abort.ts';
 import { CONTEXT_ANCHOR_LAYERS } from './contextAnchors.ts';
 import { heightAboveGround } from './ground/heightAboveGround.ts';
 import type { TerrainHeights } from './ground/terrainHeights.ts';
-import { announceNavigationAuthority } from './navigationAuthority.ts';
+import { navigation } from './navigation.ts';
 
 /** From the embedding page: show this view. */
 const EMBED_VIEW_MESSAGE = 'zlm:view';
@@ -236,20 +236,21 @@ async function flyToEmbedCamera(
   const { lat, lon, altitude_m } = camera;
   const heightM = terrain ? await heightAboveGround(terrain, { lat, lon, heightM: altitude_m }) : altitude_m;
   if (viewer.isDestroyed()) return false;
-  announceNavigationAuthority('embed-view');
-  return new Promise((resolve) => {
-    viewer.camera.flyTo({
-      destination: Cartesian3.fromDegrees(lon, lat, heightM),
-      orientation: {
-        heading: EngineMath.toRadians(camera.heading_deg),
-        pitch: EngineMath.toRadians(camera.pitch_deg),
-        roll: 0,
-      },
-      duration: EMBED_FLY_DURATION_S,
-      complete: () => resolve(true),
-      cancel: () => resolve(false),
+  const fly = () =>
+    new Promise<boolean>((resolve) => {
+      viewer.camera.flyTo({
+        destination: Cartesian3.fromDegrees(lon, lat, heightM),
+        orientation: {
+          heading: EngineMath.toRadians(camera.heading_deg),
+          pitch: EngineMath.toRadians(camera.pitch_deg),
+          roll: 0,
+        },
+        duration: EMBED_FLY_DURATION_S,
+        complete: () => resolve(true),
+        cancel: () => resolve(false),
+      });
     });
-  });
+  return navigation.order('view', fly);
 }
 
 /** Draws by itself while the page around an inline embed withholds animation frames. Returns its end. */

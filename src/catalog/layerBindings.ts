@@ -91,12 +91,12 @@ export const LAYER_BINDINGS: LayerBindings = {
   'military-installations': (input) => createInstallationsLayer({ ...input, source: input.sources.installations }),
   'military-awareness': (input) => createGlobalContextLayer(input),
   wind: ({ sources, weatherClock }) => createWindLayer({ feed: sources.wind, clock: weatherClock }),
-  'weather-radar': ({ sources, weatherClock }) =>
-    createWeatherImageryLayer({ id: 'weather-radar', feed: sources.weather, clock: weatherClock }),
-  'weather-satellite': ({ sources, weatherClock }) =>
-    createWeatherImageryLayer({ id: 'weather-satellite', feed: sources.weather, clock: weatherClock }),
-  'weather-lightning': ({ sources, weatherClock }) =>
-    createWeatherImageryLayer({ id: 'weather-lightning', feed: sources.weather, clock: weatherClock }),
+  'weather-radar': ({ sources, weatherClock, navigation }) =>
+    createWeatherImageryLayer({ navigation, id: 'weather-radar', feed: sources.weather, clock: weatherClock }),
+  'weather-satellite': ({ sources, weatherClock, navigation }) =>
+    createWeatherImageryLayer({ navigation, id: 'weather-satellite', feed: sources.weather, clock: weatherClock }),
+  'weather-lightning': ({ sources, weatherClock, navigation }) =>
+    createWeatherImageryLayer({ navigation, id: 'weather-lightning', feed: sources.weather, clock: weatherClock }),
   'weather-cyclones': (input) => createCycloneLayer({ ...input, feed: input.sources.cyclones }),
   'local-datacenters': (input) =>
     createLocalGeoJsonLinesLayer('local-datacenters', { ...input, source: input.sources.infrastructure }),

@@ -38,10 +38,8 @@ export interface LayerHooks extends SceneLayerHooks {
   attachShellServices?(services: LayerShellServices | null): void;
 }
 
-/** What the page's controls offer to a layer that moves the camera or shows messages. */
+/** What the page's controls offer to a layer. */
 export interface LayerShellServices {
-  /** Frees the camera for this move; false when it is refused. */
-  runNavigation<T>(navigate: () => T): T | false;
   showToast?(text: string): void;
   imageryHost?(): ImageryHost;
 }

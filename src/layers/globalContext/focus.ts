@@ -1,5 +1,5 @@
 import { BoundingSphere, Cartesian3 } from '@cesium/engine';
-import { announceNavigationAuthority } from '../../app/navigationAuthority.ts';
+import type { Kept, Navigation } from '../../app/navigation.ts';
 import type { ChangeOrigin } from '../../data/dataLayer.ts';
 import {
   type Contact,
@@ -19,7 +19,11 @@ const AWARENESS_FOCUS_SPHERE_M = 3_000;
 export type Focus = ReturnType<typeof createFocus>;
 
 /** Has a contact's own layer follow or select it. It comes back as the subject through that layer's announcement. */
-export function createFocus(state: GlobalContextState, { selectSubject }: Pick<SubjectKeeper, 'selectSubject'>) {
+export function createFocus(
+  state: GlobalContextState,
+  { selectSubject }: Pick<SubjectKeeper, 'selectSubject'>,
+  navigation: Navigation,
+) {
   const { layers } = state;
 
   function requestFocus(
@@ -34,19 +38,18 @@ export function createFocus(state: GlobalContextState, { selectSubject }: Pick<S
     const layer = layers[layerId];
     if (isFlightLayer(layerId))
       return Boolean(layer?.refocusTrackedById?.(id, { origin }) || layer?.trackById?.(id, { origin }));
-    if (layerId === VESSELS) return focusVessel(id, 'context-vessel-focus', 1.4);
+    if (layerId === VESSELS) return focusVessel(id, 1.4);
     if (layerId !== INSTALLATIONS) return false;
     if (isInCockpit()) return selectKnownContextTarget(layerId, id);
-    announceNavigationAuthority('context-installation-focus');
-    return layer?.focusById?.(id) ?? false;
+    return navigation.order('site', () => layer?.focusById?.(id) ?? false, { keep: 'followed' });
   }
 
-  function focusVessel(id: string, reason: string, duration: number, cancelPendingSelection = true): boolean {
+  function focusVessel(id: string, duration: number, keep: Kept = 'followed'): boolean {
     if (!layers[VESSELS]?.selectById?.(id)) return false;
     const position = positionsOf(layers[VESSELS], MAX_VESSELS).find((vessel) => identityOf(vessel) === id)?.position;
     if (position && !isInCockpit()) {
-      announceNavigationAuthority(reason, { cancelPendingSelection });
-      state.viewer?.camera.flyToBoundingSphere(new BoundingSphere(position, AWARENESS_FOCUS_SPHERE_M), { duration });
+      const sphere = new BoundingSphere(position, AWARENESS_FOCUS_SPHERE_M);
+      navigation.order('vessel', () => state.viewer?.camera.flyToBoundingSphere(sphere, { duration }), { keep });
     }
     return true;
   }
@@ -83,7 +86,7 @@ export function createFocus(state: GlobalContextState, { selectSubject }: Pick<S
     if (aircraft && layers[aircraft.layerId]?.trackById?.(identityOf(aircraft.item), { origin: 'programmatic' }))
       return true;
     const vessel = nearestOf(VESSELS);
-    return vessel !== undefined && focusVessel(identityOf(vessel.item), 'context-vessel-autofocus', 1.6, false);
+    return vessel !== undefined && focusVessel(identityOf(vessel.item), 1.6, 'pending');
   }
 
   return { requestFocus, focusAttentionTarget };

@@ -29,7 +29,7 @@ const AWARENESS_REFRESH_MOVING_MS = 175;
 const AWARENESS_REFRESH_IDLE_MS = 750;
 const AWARENESS_POSE_SETTLE_MS = 250;
 
-export interface GlobalContextOptions extends Pick<LayerServices, 'render'> {
+export interface GlobalContextOptions extends Pick<LayerServices, 'render' | 'navigation'> {
   /** By id: aircraft, ships and installations. */
   layers: SourceLayers;
   /** Where the layers announce what was selected. */
@@ -46,6 +46,7 @@ type Cleared = { layerId: string; id?: unknown; reason?: string };
 export function createGlobalContextLayer({
   layers,
   render,
+  navigation: camera,
   events = globalThis.window,
   createRing = createContextRing,
 }: GlobalContextOptions) {
@@ -55,7 +56,7 @@ export function createGlobalContextLayer({
     if (ring?.moveTo(state.subject?.position)) render.governorRequestRender('awareness-visual');
     changes.publish();
   });
-  const focus = createFocus(state, keeper);
+  const focus = createFocus(state, keeper, camera);
   const navigation = createNavigation(state, focus);
   const operations = createOperations(state, keeper, focus);
   let on: Lifetime | null = null;

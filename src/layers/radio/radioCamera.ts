@@ -1,6 +1,6 @@
 import { Cartesian2, Cartesian3, Cartographic, EasingFunction } from '@cesium/engine';
 import { degrees, destinationOf, type LatLon } from '../../../contract/geo.ts';
-import { announceNavigationAuthority } from '../../app/navigationAuthority.ts';
+import type { Navigation } from '../../app/navigation.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { isFollowingContact } from '../../overlay/camera/takeCamera.ts';
@@ -32,7 +32,7 @@ export function radioStationCameraPlan({ lat, lon }: LatLon, { height, heading, 
 }
 
 /** Turns the globe to stations, keeping the user's height and attitude. Each new station replaces the one before. */
-export function createRadioCamera(getViewer: () => GlobeViewer | null): RadioView {
+export function createRadioCamera(getViewer: () => GlobeViewer | null, navigation: Navigation): RadioView {
   /** The flight under way. While it only swings the globe into the middle, `next` waits for it. */
   let flight: { readonly pose: Pose; next?: () => void } | null = null;
 
@@ -72,12 +72,13 @@ export function createRadioCamera(getViewer: () => GlobeViewer | null): RadioVie
     }
     // In mid-flight the camera is higher than the user chose, so the pose of the first flight holds.
     if (flight) return void focus(flight.pose)();
-    announceNavigationAuthority('radio-station');
-    const { heading, pitch, roll, positionCartographic: place } = viewer.camera;
-    const height = recenterHeight(viewer);
-    if (height === null) return void focus({ height: place.height, heading, pitch, roll })();
-    const pose = { height, heading: 0, pitch: -Math.PI / 2, roll: 0 };
-    fly(viewer, latLonOf(place), { pose, next: focus(pose) }, RECENTER_S);
+    navigation.order('station', () => {
+      const { heading, pitch, roll, positionCartographic: place } = viewer.camera;
+      const height = recenterHeight(viewer);
+      if (height === null) return void focus({ height: place.height, heading, pitch, roll })();
+      const pose = { height, heading: 0, pitch: -Math.PI / 2, roll: 0 };
+      fly(viewer, latLonOf(place), { pose, next: focus(pose) }, RECENTER_S);
+    });
   }
 
   return {
@@ -89,8 +90,8 @@ export function createRadioCamera(getViewer: () => GlobeViewer | null): RadioVie
     flyTo({ lat, lon }) {
       const viewer = freeViewer();
       if (!viewer) return;
-      announceNavigationAuthority('radio-station');
-      viewer.camera.flyTo({ destination: Cartesian3.fromDegrees(lon, lat, 85_000), duration: 1.1 });
+      const destination = Cartesian3.fromDegrees(lon, lat, 85_000);
+      navigation.order('station', () => viewer.camera.flyTo({ destination, duration: 1.1 }));
     },
     anchor() {
       const viewer = getViewer();

@@ -1,4 +1,5 @@
 import type { DataLayer, LifecyclePresentation } from '../../data/dataLayer.ts';
+import type { LayerServices } from '../../data/layerServices.ts';
 import { normalizeRadioFilter } from '../../data/layerState/radioOptions.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { joinSignals } from '../../lib/abort.ts';
@@ -11,7 +12,10 @@ import { createRadioSession, type RadioSessionOptions } from './radioSession.ts'
 
 const VOICE_START_LIMIT_MS = 12_000;
 
-export interface RadioLayerOptions extends RadioMarkerServices, Pick<RadioSessionOptions, 'createAudio'> {
+export interface RadioLayerOptions
+  extends RadioMarkerServices,
+    Pick<LayerServices, 'navigation'>,
+    Pick<RadioSessionOptions, 'createAudio'> {
   source: RadioDirectoryClient;
   createMarkers?: typeof createRadioMarkers;
 }
@@ -43,7 +47,7 @@ export function createRadioLayer({
   const isAllowed = () =>
     viewer !== null &&
     (!lifecycle || (lifecycle.lifecycleState === 'enabled' && lifecycle.enabled && !lifecycle.uncertain));
-  const view = createRadioCamera(() => viewer);
+  const view = createRadioCamera(() => viewer, services.navigation);
   const session = createRadioSession({
     isAllowed,
     canTune: () => accepted !== null,

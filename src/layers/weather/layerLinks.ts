@@ -1,4 +1,5 @@
 import type { ImageryHost } from '../../app/mapStacks/imageryHost.ts';
+import type { Navigation } from '../../app/navigation.ts';
 import type { LayerShellServices } from '../../data/layerHooks.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
@@ -26,9 +27,9 @@ export class LayerLinks {
   refresh(layerId: string, update: () => Promise<unknown>): void {
     void (this.dataManager?.refreshLayer(layerId) ?? update());
   }
+}
 
-  /** Flies unless the page refuses; with reduced motion the camera jumps. */
-  fly(flight: (duration: number) => void): void {
-    this.shell?.runNavigation(() => flight(reducedMotionQuery()?.matches ? 0 : FLIGHT_SECONDS));
-  }
+/** With reduced motion the camera jumps. */
+export function flyToWeather(navigation: Navigation, flight: (duration: number) => void): void {
+  navigation.order('weather', () => flight(reducedMotionQuery()?.matches ? 0 : FLIGHT_SECONDS));
 }

@@ -1,4 +1,3 @@
-import { NAVIGATION_AUTHORITY_EVENT } from '../../app/navigationAuthority.ts';
 import type { ChangeOrigin } from '../../data/dataLayer.ts';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import type { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoordinator.ts';
@@ -23,6 +22,11 @@ declare global {
   interface WindowEventMap {
     'zlm:awareness-subject-selected': CustomEvent<AwarenessSelection>;
     'zlm:awareness-subject-cleared': CustomEvent<AwarenessSelection>;
+    /** Sent by code around the page that moves the camera by itself. */
+    'zlm:navigation-authority-taken': CustomEvent<{
+      /** Whether a shared follow that is still pending ends, too; it does unless this is false. */
+      readonly cancelPendingSelection?: boolean;
+    } | null>;
   }
 }
 
@@ -67,7 +71,7 @@ export class DataBindings {
         if (entity) navigation.stampNavigation({ cancelPendingSelection: false });
       }),
     );
-    this.#lifetime.listen(window, NAVIGATION_AUTHORITY_EVENT, ({ detail }) => {
+    this.#lifetime.listen(window, 'zlm:navigation-authority-taken', ({ detail }) => {
       navigation.stampNavigation({ cancelPendingSelection: detail?.cancelPendingSelection !== false });
       freeCamera();
     });

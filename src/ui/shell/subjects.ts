@@ -8,8 +8,6 @@ import { infrastructure } from './subjects/infrastructure.ts';
 import { localReceiver } from './subjects/localReceiver.ts';
 import { location } from './subjects/location.ts';
 import { radio } from './subjects/radio.ts';
-import { recentImagery } from './subjects/recentImagery.ts';
-import { spaceMissions } from './subjects/spaceMissions.ts';
 import { streetLevel } from './subjects/streetLevel.ts';
 import { visuals } from './subjects/visuals.ts';
 import { weather } from './subjects/weather.ts';
@@ -20,7 +18,6 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   visuals,
   contextModes,
   cockpit,
-  spaceMissions,
   cctv,
   infrastructure,
   directions,
@@ -29,6 +26,5 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   radio,
   location,
   streetLevel,
-  recentImagery,
   weather,
 ];

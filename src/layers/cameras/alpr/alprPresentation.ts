@@ -1,6 +1,5 @@
 import { BillboardCollection, BoundingSphere, Cartesian3, HeadingPitchRange } from '@cesium/engine';
 import { radians } from '../../../../contract/geo.ts';
-import { announceNavigationAuthority } from '../../../app/navigationAuthority.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
@@ -24,7 +23,7 @@ const ANCHOR_SAMPLE_INTERVAL_MS = 1000;
 
 export type AlprServices = Pick<
   LayerServices,
-  'surface' | 'render' | 'clicks' | 'context' | 'readout' | 'credits' | 'resolveAsset'
+  'surface' | 'render' | 'clicks' | 'context' | 'readout' | 'credits' | 'navigation' | 'resolveAsset'
 >;
 
 /** The cameras of the view on the globe, and the selected one. Lives from switching on to switching off. */
@@ -127,12 +126,14 @@ export class AlprPresentation {
     const [marker] = nearest([...this.#markers.values()], 1, distanceOf);
     if (!marker || isFollowingContact(this.#viewer)) return false;
     this.#select(marker);
-    announceNavigationAuthority('alpr-nearest');
-    camera.flyToBoundingSphere(new BoundingSphere(marker.positionAt(groundUnder(marker) ?? 0), 30), {
-      duration: 1.2,
-      offset: new HeadingPitchRange(camera.heading, radians(-45), 800),
-    });
-    this.#services.render.governorRequestRender('alpr-focus');
+    const { navigation, render } = this.#services;
+    navigation.order('camera', () =>
+      camera.flyToBoundingSphere(new BoundingSphere(marker.positionAt(groundUnder(marker) ?? 0), 30), {
+        duration: 1.2,
+        offset: new HeadingPitchRange(camera.heading, radians(-45), 800),
+      }),
+    );
+    render.governorRequestRender('alpr-focus');
     return true;
   }
 

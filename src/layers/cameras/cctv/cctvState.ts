@@ -82,7 +82,7 @@ export class CctvState {
 
 export type CctvServices = Pick<
   LayerServices,
-  'surface' | 'render' | 'overlay' | 'clicks' | 'picking' | 'pointer' | 'sprites' | 'focus' | 'credits'
+  'surface' | 'render' | 'overlay' | 'clicks' | 'picking' | 'pointer' | 'sprites' | 'focus' | 'credits' | 'navigation'
 >;
 
 /** The layer's parts. Each is handed this record, and calls the others only after all are built. */

@@ -18,8 +18,8 @@ import { CCTV_CARD_SOURCE_ID } from './cards/ambientCards.ts';
 import { CCTV_LAYER_ID, type CctvParts, type CctvRecord, isCockpitMode } from './cctvState.ts';
 import {
   CCTV_ACTIVATION_RESULT,
-  CCTV_FOCUS_REQUEST_EVENT,
   CCTV_FOCUS_RESULT,
+  CCTV_WORLD_CLICK_FOCUS_DURATION_SEC,
   type CctvActivationResult,
   type CctvFocusResult,
 } from './focusRequests.ts';
@@ -48,7 +48,7 @@ export class Selection {
       onClick: ({ id, gesture }) => {
         const cameraId = isClickGesture(gesture) && this.#recordOf(id)?.camera.id;
         if (!cameraId || this.setActiveCamera(cameraId) !== CCTV_ACTIVATION_RESULT.ACTIVATED) return;
-        window.dispatchEvent(new CustomEvent(CCTV_FOCUS_REQUEST_EVENT, { detail: { cameraId } }));
+        services.navigation.order('camera', () => this.focusCamera(cameraId, CCTV_WORLD_CLICK_FOCUS_DURATION_SEC));
       },
       onGroundClick: ({ gesture }) => {
         if (isClickGesture(gesture) && !state.calibrationMode && state.active) this.#changeActive(null);

@@ -24,7 +24,7 @@ function open(eventLoader = async () => testPack()) {
   manager.finalizeRegistrations([{ id: flood.layer.id, disposition: 'enabled-only' }]);
   flood.layer.attachDataManager(manager);
   flood.layer.attachMapStackController(stacks);
-  flood.layer.attachShellServices({ runNavigation: (navigate) => navigate(), showToast });
+  flood.layer.attachShellServices({ showToast });
   const turn = (on: boolean, origin: ChangeOrigin = 'share-restore') =>
     manager.setEnabled(flood.layer.id, on, { origin });
   const text = (name: string) => flood.seen.panel![name]!.textContent;

@@ -17,7 +17,8 @@ import { type EventLayerParams, type SceneMediaPlayback, StoryState } from './st
 
 const SOURCE = 'Schematic reconstruction';
 
-export interface FloodEventLayerOptions extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'credits'> {
+export interface FloodEventLayerOptions
+  extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'credits' | 'navigation'> {
   eventLoader?: typeof loadFloodEventPack;
   views?: StoryViews;
 }
@@ -59,7 +60,6 @@ export function createBhoteKoshiEventLayer({
       lifetime,
       director: () => director,
       isPhotoreal: () => mapStacks?.getActiveId() === 'photoreal',
-      runNavigation: (navigate) => (shell ? shell.runNavigation(navigate) : navigate()),
       close: () => void dataManager?.setEnabled(FLOOD_EVENT_ID, false, { origin: 'user' }),
     });
   }

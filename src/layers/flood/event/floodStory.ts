@@ -36,7 +36,7 @@ const AUTO_START_MS = 2_400;
 const PAGE_VIEWS = { createCorridorView, createImagerySplit, createEventPanel, createEmbeddedMedia, openEvidenceFrame };
 export type StoryViews = typeof PAGE_VIEWS;
 
-export interface FloodStoryOptions extends Pick<LayerServices, 'overlay' | 'render' | 'clicks'> {
+export interface FloodStoryOptions extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'navigation'> {
   viewer: GlobeViewer;
   pack: FloodEventPack;
   state: StoryState;
@@ -45,8 +45,6 @@ export interface FloodStoryOptions extends Pick<LayerServices, 'overlay' | 'rend
   views?: StoryViews;
   director(): SceneController | null;
   isPhotoreal(): boolean;
-  /** Frees the camera for a move; false when that is refused, as in the cockpit. */
-  runNavigation<T>(navigate: () => T): T | false;
   close(): void;
 }
 
@@ -301,7 +299,7 @@ export class FloodStory {
 
   #startCinematic({ play = true } = {}): void {
     const camera = this.#camera;
-    if (!camera.isActive && !this.#options.runNavigation(() => camera.start())) return;
+    if (!camera.isActive && !this.#options.navigation.order('location', () => camera.start())) return;
     this.#state.progress %= 1;
     if (play) this.#play();
   }
@@ -314,10 +312,10 @@ export class FloodStory {
   }
 
   #focusCorridor(): void {
-    const { viewer, pack, runNavigation } = this.#options;
+    const { viewer, pack, navigation } = this.#options;
     this.#camera.stop();
     this.#setSplit(0.5);
-    runNavigation(() => flyToEventViewpoint(viewer, pack.viewpoints.corridor));
+    navigation.order('location', () => flyToEventViewpoint(viewer, pack.viewpoints.corridor));
   }
 
   #cancelAutoStart(): void {

@@ -1,7 +1,6 @@
 import { BoundingSphere, Cartesian3, HeadingPitchRange, Matrix4 } from '@cesium/engine';
 import type { FloodViewpoint } from '../../../../contract/floodEvent.ts';
 import { radians } from '../../../../contract/geo.ts';
-import { announceNavigationAuthority } from '../../../app/navigationAuthority.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { takeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { type StoryCameraKey, type StoryCameraSample, sampleStoryCamera } from '../story/cameraTrack.ts';
@@ -31,8 +30,6 @@ export class StoryCamera {
   start(): boolean {
     if (this.#keys.length === 0) return false;
     if (this.isActive) return true;
-    announceNavigationAuthority('bhote-koshi-cinematic');
-    this.#viewer.camera.cancelFlight();
     this.#release = takeCamera(this.#viewer, () => this.stop());
     this.#shownProgress = Number.NaN;
     this.replays = true;
@@ -59,8 +56,6 @@ export class StoryCamera {
 export function flyToEventViewpoint({ camera }: GlobeViewer, viewpoint: FloodViewpoint): void {
   const target = Cartesian3.fromDegrees(viewpoint.lon, viewpoint.lat, viewpoint.targetElevationM);
   const offset = offsetOf(viewpoint, new HeadingPitchRange());
-  announceNavigationAuthority('bhote-koshi-event-focus');
-  camera.cancelFlight();
   camera.flyToBoundingSphere(new BoundingSphere(target, 80), {
     offset,
     duration: 2.2,

@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { vi } from 'vitest';
 import { FloodEventPack, type FloodMedia } from '../../../../contract/floodEvent.ts';
 import packText from '../../../../public/events/bhote-koshi-2026/event.json?raw';
+import { navigation } from '../../../app/navigation.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import type { WorldOverlayEntry } from '../../../overlay/worldOverlayEntry.ts';
@@ -82,6 +83,7 @@ export function createTestFlood(eventLoader: () => Promise<FloodEventPack>, boun
       releaseContinuousRender: (key: string) => seen.holds.delete(key),
     },
     clicks: { listenForGlobeClicks: () => () => {} },
+    navigation,
     credits: { registerDynamicCredit() {}, showOsmCredit() {}, hideOsmCredit() {} },
   } as unknown as LayerServices;
   const locator = createBhoteKoshiLocatorLayer({

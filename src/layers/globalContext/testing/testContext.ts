@@ -1,4 +1,5 @@
 import { Cartesian3, Event } from '@cesium/engine';
+import { navigation } from '../../../app/navigation.ts';
 import { renderGovernor } from '../../../app/renderGovernor.ts';
 import type { LayerStats } from '../../../data/dataLayer.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -53,6 +54,7 @@ export function createTestContext(fleets: Record<string, Record<string, number>>
     layers,
     events,
     render: renderGovernor,
+    navigation,
     createRing: () => ({ moveTo: () => false, destroy: () => undefined }),
   });
   context.attachDataManager({

@@ -2,6 +2,7 @@ import { ImageryLayerCollection, Rectangle, SplitDirection } from '@cesium/engin
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { acquireImageryComparison } from '../../../app/mapStacks/imageryComparison.ts';
 import type { MapSourceController } from '../../../app/mapStacks/mapSourceController.ts';
+import { navigation } from '../../../app/navigation.ts';
 import { renderGovernor } from '../../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { boxBetween } from './boxTool.ts';
@@ -41,7 +42,7 @@ function setUp({ stack = 'osm', emptyDay = 'none', catalog = { isDown: false } }
     },
   };
   const source = createRecentImagerySource({ fetchImpl });
-  const layer = createRecentImageryLayer({ source, render: renderGovernor, now: () => TEST_NOW });
+  const layer = createRecentImageryLayer({ source, render: renderGovernor, navigation, now: () => TEST_NOW });
   onTestFinished(layer.destroy);
   layer.attachMapStackController(map as unknown as MapSourceController);
   layer.enable({ scene: { globe }, imageryLayers } as GlobeViewer);

@@ -2,7 +2,6 @@ import type { Cesium3DTileset } from '@cesium/engine';
 import type { LatLon } from '../../../../contract/geo.ts';
 import { messageOf } from '../../../../contract/messageOf.ts';
 import type { DataLayer, LayerParams } from '../../../data/dataLayer.ts';
-import type { LayerShellServices } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -48,7 +47,7 @@ const SOURCE_CHIPS = [
   },
 ] as const;
 
-export interface RecentImageryLayerOptions extends Pick<LayerServices, 'render'> {
+export interface RecentImageryLayerOptions extends Pick<LayerServices, 'render' | 'navigation'> {
   source: RecentImagerySource;
   now?: () => number;
 }
@@ -56,7 +55,12 @@ export interface RecentImageryLayerOptions extends Pick<LayerServices, 'render'>
 export type RecentImageryLayer = ReturnType<typeof createRecentImageryLayer>;
 
 /** Satellite pictures of the last 30 days for a box that the user chooses: one day alone, or two under a swipe. */
-export function createRecentImageryLayer({ source, render, now = () => Date.now() }: RecentImageryLayerOptions) {
+export function createRecentImageryLayer({
+  source,
+  render,
+  navigation,
+  now = () => Date.now(),
+}: RecentImageryLayerOptions) {
   const thumbnails = createRecentImageryThumbnails((...request) => source.getThumbnail(...request));
   const state = new RecentImageryState(thumbnails);
   const renderer = createRecentImageryRenderer({ source, requestRender: render.governorRequestRender });
@@ -64,7 +68,6 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
   const days = createDayChoice(state, placement, { notify, publish });
   const listeners = new Listeners<[RecentImagerySnapshot, ChangeKind]>('[Data:RecentImagery] listener');
   let dataManager: DataManager | null = null;
-  let shell: LayerShellServices | null = null;
   let rowListener: (() => void) | null = null;
   let stopTool: (() => void) | null = null;
   let search: AbortController | null = null;
@@ -247,9 +250,6 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
     attachDataManager(manager) {
       dataManager = manager;
     },
-    attachShellServices(services) {
-      shell = services;
-    },
     attachMapStackController: (controller) => placement.attachMapStackController(controller),
   } satisfies DataLayer;
 
@@ -290,7 +290,7 @@ export function createRecentImageryLayer({ source, render, now = () => Date.now(
     /** The height of the flight in metres, if there is a refused box to fly to. */
     zoomToFit(): number | null {
       const [{ fitTarget }, { viewer }] = [state, placement];
-      return (fitTarget && viewer && shell?.runNavigation(() => flyToFit(viewer, fitTarget))) || null;
+      return (fitTarget && viewer && navigation.order('location', () => flyToFit(viewer, fitTarget))) || null;
     },
     clear(): void {
       forgetDays();

@@ -12,7 +12,6 @@ import {
 import { type LonLat, radians } from '../../../../contract/geo.ts';
 import { CABLE_SAMPLE_CREDIT, TELEGEOGRAPHY_CREDIT } from '../../../app/credits/creditTexts.ts';
 import type { DataLayer } from '../../../data/dataLayer.ts';
-import type { LayerShellServices } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import { createPolledFeed } from '../../../data/polledFeed.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -41,14 +40,14 @@ const CABLE_SWEEP_MOTION_EPSILON_M = 250;
 /** The world's cables are 1.5 million km long, and the sea is flat: long pieces will do. */
 const PIECE_M = 50_000;
 
-export interface CablesLayerOptions extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'credits'> {
+export interface CablesLayerOptions
+  extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'credits' | 'navigation'> {
   source: CablesSource;
 }
 
 /** The cables under the sea, and where they come ashore. */
-export function createCablesLayer({ source, overlay, render, clicks, credits }: CablesLayerOptions) {
+export function createCablesLayer({ source, overlay, render, clicks, credits, navigation }: CablesLayerOptions) {
   let on: { readonly viewer: GlobeViewer; readonly lifetime: Lifetime; isDrawn: boolean } | null = null;
-  let shell: LayerShellServices | null = null;
   let referenceLabelCount = 0;
   const feed = createPolledFeed<CablePacks>({
     name: CABLES_LAYER_ID,
@@ -100,7 +99,7 @@ export function createCablesLayer({ source, overlay, render, clicks, credits }: 
       clicks.listenForGlobeClicks(viewer, {
         layerId: CABLES_LAYER_ID,
         owns: (id) => byId.has(id),
-        onClick: ({ id }) => shell?.runNavigation(() => flyToReference(viewer, byId.get(id!)!.reference)),
+        onClick: ({ id }) => navigation.order('cable', () => flyToReference(viewer, byId.get(id!)!.reference)),
       }),
     );
     credits.registerDynamicCredit(viewer, packs.cables.sample ? CABLE_SAMPLE_CREDIT : TELEGEOGRAPHY_CREDIT);
@@ -136,9 +135,6 @@ export function createCablesLayer({ source, overlay, render, clicks, credits }: 
       feed.reset();
     },
 
-    attachShellServices(services) {
-      shell = services;
-    },
     getStats: () => ({ ...feed.getStats(), source: feed.data?.label, referenceLabelCount }),
   } satisfies DataLayer;
 }

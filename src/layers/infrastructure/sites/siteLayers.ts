@@ -1,7 +1,7 @@
 import { Cartesian3, Color } from '@cesium/engine';
 import { messageOf } from '../../../../contract/messageOf.ts';
 import type { DataLayer } from '../../../data/dataLayer.ts';
-import { type LayerShellServices, wholeLimit } from '../../../data/layerHooks.ts';
+import { wholeLimit } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
@@ -18,25 +18,25 @@ import {
 import { type Site, showSites, siteLook } from './siteScene.ts';
 
 const SITE_LAYERS = {
-  'local-datacenters': { name: 'Datacenters', color: '#00ffff', icon: '▣', labelGridPx: 138 },
-  'local-dams': { name: 'Dams', color: '#0088ff', icon: '▰', labelGridPx: 132 },
+  'local-datacenters': { name: 'Datacenters', noun: 'datacenter', color: '#00ffff', icon: '▣', labelGridPx: 138 },
+  'local-dams': { name: 'Dams', noun: 'dam', color: '#0088ff', icon: '▰', labelGridPx: 132 },
 } as const;
 
 const VISIT_HEIGHT_M = 5_000;
 
-export interface SiteLayerOptions extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'context' | 'credits'> {
+export interface SiteLayerOptions
+  extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'context' | 'credits' | 'navigation'> {
   source: Pick<InfrastructureSource, 'getFeatures'>;
 }
 
 /** Datacenters or dams: pins from a pack, the best of them with cards. */
 export function createLocalGeoJsonLinesLayer(id: SiteLayerId, options: SiteLayerOptions) {
-  const { source, overlay, render, clicks, context, credits } = options;
-  const { name, color, icon, labelGridPx } = SITE_LAYERS[id];
+  const { source, overlay, render, clicks, context, credits, navigation } = options;
+  const { name, noun, color, icon, labelGridPx } = SITE_LAYERS[id];
   const look = siteLook(Color.fromCssColorString(color));
   const sites = new Map<string, Site>();
   const stats = { count: 0, lastUpdate: null as number | null, error: null as string | null, source: 'OpenStreetMap' };
   let on: Lifetime | null = null;
-  let shell: LayerShellServices | null = null;
   let getLodDiagnostics: ReturnType<typeof showSites> | null = null;
 
   function addSite(feature: SiteFeature, index: number): void {
@@ -104,7 +104,7 @@ export function createLocalGeoJsonLinesLayer(id: SiteLayerId, options: SiteLayer
   function visit({ camera }: GlobeViewer, site: Site | undefined): void {
     if (!site) return;
     const destination = Cartesian3.fromDegrees(site.record.lon, site.record.lat, (site.groundM ?? 0) + VISIT_HEIGHT_M);
-    shell?.runNavigation(() => camera.flyTo({ destination, duration: 1.5 }));
+    navigation.order(noun, () => camera.flyTo({ destination, duration: 1.5 }));
     context.selectEntityContext(site);
   }
 
@@ -140,9 +140,6 @@ export function createLocalGeoJsonLinesLayer(id: SiteLayerId, options: SiteLayer
     disable,
     destroy: disable,
 
-    attachShellServices(services) {
-      shell = services;
-    },
     getStats: () => ({ ...stats }),
     getLodDiagnostics: () => getLodDiagnostics?.() ?? { total: 0, active: 0, budgetLimit: 0, computed: false },
     getAnalystRecords: (limit) => [...sites.values()].slice(0, wholeLimit(limit)).map(({ record }) => record),

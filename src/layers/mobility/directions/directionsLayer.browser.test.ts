@@ -74,7 +74,7 @@ test('the newest request wins, and switching off leaves nothing', async () => {
 test('arms only a free pointer, and Escape gives it back', () => {
   const { layer, pointer } = setUp(fetch);
   const showToast = vi.fn();
-  layer.attachShellServices({ runNavigation: (navigate) => navigate(), showToast });
+  layer.attachShellServices({ showToast });
   const drawing = pointer.claimPointer('draw');
   layer.setParams({ arm: 'b' });
   expect(showToast).toHaveBeenCalledWith('Draw is active — press Escape twice to leave Draw, then set B');

@@ -19,7 +19,9 @@ import { flyDirectionsRoute } from './routeTour.ts';
 const DIRECTIONS_ID = 'directions';
 const ROUTE_TIMEOUT_MS = 15_000;
 
-export interface DirectionsLayerOptions extends RouteDrawingServices, Pick<LayerServices, 'clicks' | 'pointer'> {
+export interface DirectionsLayerOptions
+  extends RouteDrawingServices,
+    Pick<LayerServices, 'clicks' | 'pointer' | 'navigation'> {
   source: RouteSource;
 }
 
@@ -115,8 +117,7 @@ export function createDirectionsLayer({ source, clicks, pointer, ...services }: 
     if (!shown || !state.route) return;
     stopFlight?.('directions-refly');
     stopFlight = flyDirectionsRoute(shown.viewer, state.route, {
-      surface: services.surface,
-      shell,
+      ...services,
       onStep(step) {
         if (step === null) stopFlight = null;
         if (step === state.flightStep) return;

@@ -1,5 +1,4 @@
-import type { SurfaceServices } from '../../../app/ground/surfaceServices.ts';
-import type { LayerShellServices } from '../../../data/layerHooks.ts';
+import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import {
   getActiveCameraMotion,
@@ -11,9 +10,7 @@ import type { RouteRecord, RouteStep } from './routeSource.ts';
 
 const ROUTE_FLY_POLL_MS = 250;
 
-export interface RouteTourOptions {
-  surface: SurfaceServices;
-  shell: LayerShellServices | null;
+export interface RouteTourOptions extends Pick<LayerServices, 'surface' | 'navigation'> {
   /** Hears of the step that the camera has reached, and null at the end. */
   onStep(step: number | null): void;
 }
@@ -22,14 +19,14 @@ export interface RouteTourOptions {
 export function flyDirectionsRoute(
   viewer: GlobeViewer,
   { geometry, steps }: RouteRecord,
-  { surface: { groundFloor }, shell, onStep }: RouteTourOptions,
+  { surface: { groundFloor }, navigation, onStep }: RouteTourOptions,
 ): ((reason: string) => void) | null {
   initCameraVerbs(viewer);
   const result = flyRoute(
     [{ type: 'route', label: 'Directions', path: geometry.map(([lon, lat]) => ({ lon, lat, height: 0 })) }],
     { speed: 'normal' },
     groundFloor.cachedGroundFloor,
-    shell && ((start) => shell.runNavigation(start)),
+    (start) => navigation.order('route', start),
     groundFloor.warmGroundFloor,
   );
   if (result === false || !result.ok) {

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../contract/messageOf.ts';
 import { type ChangeOrigin, type DataLayer, isAskedFor } from '../../../data/dataLayer.ts';
-import { type AnalystRecord, type LayerShellServices, wholeLimit } from '../../../data/layerHooks.ts';
+import { type AnalystRecord, wholeLimit } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import { createPolledFeed } from '../../../data/polledFeed.ts';
@@ -20,7 +20,7 @@ const GROUND_PATIENCE_MS = 2_000;
 
 export interface MissionsLayerOptions
   extends Pick<MissionStageOptions, 'clicks' | 'context' | 'overlay' | 'render' | 'sonar'>,
-    Pick<LayerServices, 'surface'> {
+    Pick<LayerServices, 'surface' | 'navigation'> {
   source: LaunchSource;
   satellites: Pick<SatellitesLayer, 'getSatelliteOrbitTrack' | 'findSatelliteOrbitTrackInTle'>;
   now?: () => number;
@@ -31,6 +31,7 @@ export function createRocketMissionLayer({
   source,
   satellites,
   surface,
+  navigation,
   now = () => Date.now(),
   ...services
 }: MissionsLayerOptions) {
@@ -38,7 +39,6 @@ export function createRocketMissionLayer({
   const feed = createPolledFeed({ name: 'RocketLaunches', load, show, now });
   let on: { readonly lifetime: Lifetime; readonly stage: MissionStage; isAskingForTle: boolean } | null = null;
   let dependency: ReturnType<typeof createSatelliteDependency> | null = null;
-  let shell: LayerShellServices | null = null;
   let requestOrigin: ChangeOrigin | undefined;
   let stopHearingRequests = () => {};
   /** The elements of all active satellites, asked for once, and those that the drawing has used. */
@@ -102,7 +102,8 @@ export function createRocketMissionLayer({
     async enable(viewer: GlobeViewer) {
       on?.lifetime.destroy();
       const lifetime = new Lifetime();
-      const navigate = (move: () => void) => (shell ? shell.runNavigation(move) : move());
+      // What the user followed stays their choice: it comes back when the layer is switched off.
+      const navigate = (move: () => void) => void navigation.order('mission', move, { keep: 'wish' });
       const stage = createMissionStage({ ...services, viewer, view, now, navigate });
       lifetime.add(stage.destroy);
       lifetime.add(feed.cancel);
@@ -141,9 +142,6 @@ export function createRocketMissionLayer({
       stopHearingRequests = manager.subscribeVisibilityRequests(({ layerId, origin }) => {
         if (layerId === MISSIONS_LAYER.id) requestOrigin = origin;
       });
-    },
-    attachShellServices(services) {
-      shell = services;
     },
     releaseCameraOwnership: () => on?.stage.releaseCamera(),
 

@@ -7,14 +7,14 @@ import type { LoadedArea } from '../../../data/loadedArea.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { openLink as openInNewTab } from '../../../lib/openLink.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
-import { LayerLinks } from '../layerLinks.ts';
+import { flyToWeather, LayerLinks } from '../layerLinks.ts';
 import { NewestRequest } from '../weatherRequests.ts';
 import { basinOf, classificationOf, cycloneRowControls } from './cycloneCard.ts';
 import { CYCLONE_LAYER_ID, type CycloneRendering, createCycloneRendering } from './cycloneRendering.ts';
 import type { CyclonesSource } from './cyclonesSource.ts';
 import { stormIdFromEntryId } from './stormLook.ts';
 
-export interface CycloneLayerOptions extends Pick<LayerServices, 'overlay' | 'render' | 'clicks'> {
+export interface CycloneLayerOptions extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'navigation'> {
   feed: CyclonesSource;
   openLink?: (url: string) => void;
 }
@@ -27,7 +27,14 @@ const ADVISORY_AREA: LoadedArea = {
 const UNAVAILABLE = 'Cyclone advisories unavailable';
 
 /** Tropical cyclones with their forecast track and cone. One is selected until the user clears the selection. */
-export function createCycloneLayer({ feed, overlay, render, clicks, openLink = openInNewTab }: CycloneLayerOptions) {
+export function createCycloneLayer({
+  feed,
+  overlay,
+  render,
+  clicks,
+  navigation,
+  openLink = openInNewTab,
+}: CycloneLayerOptions) {
   const links = new LayerLinks();
   const request = new NewestRequest();
   let on: { viewer: GlobeViewer; drawing: CycloneRendering; stopClicks(): void } | null = null;
@@ -67,7 +74,7 @@ export function createCycloneLayer({ feed, overlay, render, clicks, openLink = o
     show();
     const { viewer, drawing } = on;
     const sphere = focus === true && drawing.getFocusSphere(selectedId);
-    if (sphere) links.fly((duration) => viewer.camera.flyToBoundingSphere(sphere, { duration }));
+    if (sphere) flyToWeather(navigation, (duration) => viewer.camera.flyToBoundingSphere(sphere, { duration }));
     const url = advisory === true && selected()?.advisoryUrl;
     if (url) openLink(url);
   }

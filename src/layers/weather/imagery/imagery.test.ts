@@ -1,5 +1,6 @@
 import { Event, ImageryLayer, ImageryLayerCollection } from '@cesium/engine';
 import { expect, test } from 'vitest';
+import { navigation } from '../../../app/navigation.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { orderImageryLayers } from '../imageryOrder.ts';
 import { createWeatherClock } from '../weatherClock.ts';
@@ -83,6 +84,7 @@ test('follows the clock, hides without a frame, and keeps the last one when the 
   const clock = createWeatherClock();
   const viewer = { camera: { moveEnd: new Event() }, scene: { canvas: {} } } as GlobeViewer;
   const layer = createWeatherImageryLayer({
+    navigation,
     clock,
     feed: createWeatherSource({ fetchImpl: async () => answer() }),
     createRendering: () => renderer as WeatherRenderer,

@@ -30,7 +30,6 @@ export interface ImageryState extends ImageryParams {
   error: string | null;
   hostError: string | null;
   centre: LatLon | null;
-  canFly: boolean;
   reducedMotion: boolean;
   nowMs: number;
 }
@@ -46,7 +45,7 @@ export function imageryRowControls(state: ImageryState): WeatherRowControls {
     id: 'coverage',
     label: traits.coverageAction,
     params: { focus: true },
-    disabled: !manifest || !state.canFly,
+    disabled: !manifest,
   };
   const statuses = [
     noFrame,

@@ -2,11 +2,12 @@ import { messageOf } from '../../../../contract/messageOf.ts';
 import type { WeatherManifest } from '../../../../contract/weather.ts';
 import { type ImageryHost, imageryHostError } from '../../../app/mapStacks/imageryHost.ts';
 import type { DataLayer, LayerParams } from '../../../data/dataLayer.ts';
+import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { reducedMotionQuery } from '../../../lib/reducedMotion.ts';
-import { LayerLinks } from '../layerLinks.ts';
+import { flyToWeather, LayerLinks } from '../layerLinks.ts';
 import { createWeatherClock, type WeatherClock, type WeatherProduct } from '../weatherClock.ts';
 import { NewestRequest } from '../weatherRequests.ts';
 import { mapCentre } from '../weatherView.ts';
@@ -26,7 +27,7 @@ const KINDS = {
 
 const LIGHT_ALPHA = 0.4;
 
-export interface WeatherImageryLayerOptions {
+export interface WeatherImageryLayerOptions extends Pick<LayerServices, 'navigation'> {
   id?: keyof typeof KINDS;
   feed: Pick<WeatherSource, 'getSnapshot'>;
   /** Without the shared one, the layer plays its history by itself. */
@@ -41,6 +42,7 @@ const isPageHidden = () => globalThis.document?.hidden === true;
 export function createWeatherImageryLayer({
   id = 'weather-radar',
   feed,
+  navigation,
   clock = createWeatherClock(),
   createRendering = createWeatherRendering,
   now = () => Date.now(),
@@ -174,7 +176,7 @@ export function createWeatherImageryLayer({
   }
 
   function flyToCoverage(viewer: GlobeViewer, { bounds }: WeatherManifest): void {
-    links.fly((duration) =>
+    flyToWeather(navigation, (duration) =>
       viewer.camera.flyTo({ destination: toRectangle(traits().coveredArea ?? bounds), duration }),
     );
   }
@@ -258,7 +260,6 @@ export function createWeatherImageryLayer({
         error: errorText(),
         hostError: on && imageryHostError(on.host),
         centre: on && mapCentre(on.viewer),
-        canFly: links.shell !== null,
         reducedMotion: motion?.matches ?? false,
         nowMs: now(),
       });

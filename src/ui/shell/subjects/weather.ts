@@ -10,13 +10,12 @@ declare module '../shellParts.ts' {
   }
 }
 
-/** Lets the weather layers move the camera, and tells them where their imagery can be drawn. */
+/** Tells the weather layers where their imagery can be drawn. */
 export const weather: ShellSubject = {
   connect(parts, dataManager) {
-    const { viewer, navigation, mapStackController } = parts;
+    const { viewer, mapStackController } = parts;
     parts.withdrawWeatherServices?.();
     attach(dataManager, {
-      runNavigation: (navigate) => navigation.order('weather', navigate),
       imageryHost: () => resolveImageryHost({ viewer, tileset: mapStackController?.getImageryHostTileset() }),
     });
     parts.withdrawWeatherServices = () => attach(dataManager, null);
