@@ -20,6 +20,8 @@ export interface LayerHooks extends SceneLayerHooks {
   getLoadedArea?(): LoadedArea;
   /** The best match for a name or an id. */
   findByQuery?(query: string): object | null | undefined;
+  /** By the id under which the thing is drawn. Layers whose things have a context record may leave it out. */
+  describeThing?(id: string): ThingDescription | null | undefined;
   /** The nearest first. */
   getNearby?(position: Cartesian3, radiusM: number, limit?: number, options?: NearbyOptions): readonly NearbyItem[];
   getAllPositions?(limit?: number): readonly { readonly position: Cartesian3 }[];
@@ -36,6 +38,18 @@ export interface LayerHooks extends SceneLayerHooks {
   getUIState?(): object;
   /** Null detaches them. */
   attachShellServices?(services: LayerShellServices | null): void;
+}
+
+/** The answer to "what is this?". */
+export interface ThingDescription {
+  readonly name: string;
+  /** In the user's words, such as "bike station". */
+  readonly kind: string;
+  readonly latitude: number;
+  readonly longitude: number;
+  readonly altitudeM?: number | null;
+  /** The most telling first. What isn't known is null or empty. */
+  readonly facts: Readonly<Record<string, string | number | null | undefined>>;
 }
 
 /** What the page's controls offer to a layer. */

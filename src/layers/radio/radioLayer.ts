@@ -206,6 +206,12 @@ export function createRadioLayer({
       };
     },
     getUIState,
+    describeThing(id) {
+      const station = session.getPicture().stations.find((each) => each.id === id);
+      if (!station) return null;
+      const { name, lat: latitude, lon: longitude, country } = station;
+      return { name, kind: 'radio station', latitude, longitude, facts: { country } };
+    },
   } satisfies DataLayer;
 
   return {

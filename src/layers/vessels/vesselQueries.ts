@@ -1,5 +1,11 @@
 import { Cartesian3 } from '@cesium/engine';
-import { type AnalystRecord, type DetectableObject, type DetectionRequest, wholeLimit } from '../../data/layerHooks.ts';
+import {
+  type AnalystRecord,
+  type DetectableObject,
+  type DetectionRequest,
+  type ThingDescription,
+  wholeLimit,
+} from '../../data/layerHooks.ts';
 import { formatKnots } from '../../overlay/labels/labelKit.ts';
 import type { VesselVisual } from './vesselDrawing.ts';
 import { aisShipTypeName } from './vesselLook.ts';
@@ -20,6 +26,21 @@ export function createVesselQueries({ store, getVisual, getSelected, isEnabled }
   const positionOf = (record: VesselRecord) => getVisual(record).position;
 
   return {
+    describeThing(id: string): ThingDescription | null {
+      const record = store.byMmsi.get(id);
+      if (!record) return null;
+      const { mmsi, name, lat: latitude, lon: longitude, speed, course, destination } = record;
+      const type = aisShipTypeName(record.type);
+      const motion = { speed: speed === null ? '' : `${speed} kt`, course: course === null ? '' : `${course}°` };
+      return {
+        name: name || mmsi,
+        kind: 'ship',
+        latitude,
+        longitude,
+        facts: { name, type, destination, ...motion, mmsi },
+      };
+    },
+
     /** By MMSI, or by a part of the name. */
     findByQuery(query: string) {
       const text = query.trim().toLowerCase();

@@ -23,15 +23,15 @@ export interface ViewLabels {
 
 export async function buildSceneContext(
   viewer: GlobeViewer,
-  styleManager: { readonly activeStyle?: string | null } | null,
+  shown: { readonly activeStyle?: string | null; readonly mapLabel?: string | null } | null,
   dataManager: Pick<DataManager, 'getAll'> | null,
   target: Cartographic | null = null,
   placeSearch: PlaceSearch = defaultPlaceSearch,
 ) {
   return {
     camera: withHeight(viewer.camera.positionCartographic),
-    basemap: await buildBasemapContext(viewer, target, placeSearch),
-    style: styleManager?.activeStyle || 'normal',
+    basemap: { source: shown?.mapLabel || null, ...(await buildBasemapContext(viewer, target, placeSearch)) },
+    style: shown?.activeStyle || 'normal',
     enabledLayers: (dataManager?.getAll() ?? [])
       .filter(({ enabled }) => enabled)
       .map(({ id, name, stats, source }) => ({ id, name, count: stats?.count ?? 0, source })),
@@ -53,7 +53,6 @@ export async function buildBasemapContext(
     target && describeRoughly(viewScale, target, samples, packs),
   ]);
   return {
-    source: 'Google Photorealistic 3D Tiles / globe basemap',
     hasGoogle3DTiles: hasTileset(viewer),
     viewScale,
     viewportSamples: samples,
@@ -151,6 +150,6 @@ function withHeight(place: Cartographic) {
 
 function hasTileset({ scene: { primitives } }: GlobeViewer): boolean {
   return Array.from({ length: primitives.length }, (_, index) => primitives.get(index)).some(
-    (primitive) => primitive instanceof Cesium3DTileset,
+    (primitive) => primitive instanceof Cesium3DTileset && primitive.show,
   );
 }

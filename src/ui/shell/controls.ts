@@ -80,6 +80,11 @@ export class Controls {
     return this.#parts.navigation.subscribeCameraHandoff(listener);
   }
 
+  /** Of the map that is shown now. */
+  get mapLabel(): string | null {
+    return this.#parts.mapStackController?.getActiveStack()?.label ?? null;
+  }
+
   async setMapStack(id: string): Promise<ToolActionResult> {
     const { mapStackController: controller, mapSources } = this.#parts;
     if (!controller) return { ok: false, error: 'Map stack controller unavailable' };

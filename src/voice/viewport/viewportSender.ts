@@ -33,6 +33,8 @@ interface EntityContext {
   readonly scope?: string;
   readonly selected?: unknown;
   readonly pointer?: unknown;
+  /** What "this" was taken from. */
+  readonly resolvedFrom?: { readonly source: string };
   readonly visible?: readonly unknown[];
   readonly scene?: {
     readonly basemap?: { viewScale?: string; nearbyPlaces?: readonly unknown[]; knownLandmarks?: readonly unknown[] };
@@ -58,11 +60,13 @@ export class ViewportContextSender {
   }
 
   async sendVisualContextIfUseful(result: ToolOutput): Promise<boolean> {
-    const { scope, selected, pointer, visible, scene } = result as EntityContext;
+    const { scope, selected, pointer, resolvedFrom, visible, scene } = result as EntityContext;
     if (result.action !== 'get_entity_context' || selected) return false;
     const { viewScale, nearbyPlaces, knownLandmarks } = scene?.basemap ?? {};
     if (scope === 'pointer') {
-      return Boolean(pointer) && (viewScale === 'local' || viewScale === 'city') && this.#sendPointerCrop();
+      // "Tell me about number two" isn't about the place where the mouse happens to lie.
+      const isMeant = Boolean(pointer) && resolvedFrom?.source === 'pointer';
+      return isMeant && (viewScale === 'local' || viewScale === 'city') && this.#sendPointerCrop();
     }
     if (viewScale !== 'local' || visible?.length || nearbyPlaces?.length || knownLandmarks?.length) return false;
     return this.#sendRetainedImage('viewport', () => this.#view.capture());

@@ -1,5 +1,5 @@
 import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
-import { wholeLimit } from '../../../data/layerHooks.ts';
+import { type ThingDescription, wholeLimit } from '../../../data/layerHooks.ts';
 import { formatFlightLevel } from '../../../overlay/labels/labelKit.ts';
 import type { FleetIcons } from '../drawing/fleetIcons.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
@@ -101,6 +101,16 @@ export function createFleetQueries({
         if (found.length >= most) break;
       }
       return found;
+    },
+
+    describeThing(id: string): ThingDescription | null {
+      const aircraft = fleet.get(id.toLowerCase());
+      if (!aircraft) return null;
+      const description = describeAircraft(aircraft, state, motion);
+      const { latitude, longitude, altitudeM } = description;
+      const name = contactLabel(aircraft.id, aircraft.record);
+      const facts = terms.contextProperties(aircraft, description);
+      return { name, kind: 'aircraft', latitude, longitude, altitudeM, facts };
     },
 
     findByQuery(query: string) {

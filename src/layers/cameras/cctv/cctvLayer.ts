@@ -1,6 +1,11 @@
 import { isRecord } from '../../../../contract/values.ts';
 import type { DataLayer, LayerParams, LifecycleOptions } from '../../../data/dataLayer.ts';
-import { type DetectableObject, type DetectionRequest, wholeLimit } from '../../../data/layerHooks.ts';
+import {
+  type DetectableObject,
+  type DetectionRequest,
+  type ThingDescription,
+  wholeLimit,
+} from '../../../data/layerHooks.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { joinSignals } from '../../../lib/abort.ts';
@@ -213,6 +218,13 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
         loadingTotal: total,
         loadingLabel: missing.length > 0 && !loading ? `No answer from ${missing.join(', ')}` : '',
       };
+    },
+
+    describeThing(id: string): ThingDescription | null {
+      const camera = selection.recordOf(id)?.camera;
+      if (!camera) return null;
+      const { name, city, provider, lat: latitude, lon: longitude } = camera;
+      return { name: name || camera.id, kind: 'traffic camera', latitude, longitude, facts: { city, provider } };
     },
 
     getDetectableObjects({ maxCount, seed = 0 }: DetectionRequest = {}): DetectableObject[] {

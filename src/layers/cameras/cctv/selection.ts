@@ -44,9 +44,9 @@ export class Selection {
     const stopClicks = services.clicks.listenForGlobeClicks(viewer, {
       layerId: CCTV_LAYER_ID,
       cardSources: [CCTV_CARD_SOURCE_ID],
-      owns: (id) => id.startsWith(GIZMO_ID_PREFIX) || this.#recordOf(id),
+      owns: (id) => id.startsWith(GIZMO_ID_PREFIX) || this.recordOf(id),
       onClick: ({ id, gesture }) => {
-        const cameraId = isClickGesture(gesture) && this.#recordOf(id)?.camera.id;
+        const cameraId = isClickGesture(gesture) && this.recordOf(id)?.camera.id;
         if (!cameraId || this.setActiveCamera(cameraId) !== CCTV_ACTIVATION_RESULT.ACTIVATED) return;
         services.navigation.order('camera', () => this.focusCamera(cameraId, CCTV_WORLD_CLICK_FOCUS_DURATION_SEC));
       },
@@ -158,13 +158,13 @@ export class Selection {
       } catch {
         // The engine can't pick just now: nothing is under the pointer.
       }
-      cards.hover(this.#recordOf(services.picking.resolvePickId(picked)) ?? null);
+      cards.hover(this.recordOf(services.picking.resolvePickId(picked)) ?? null);
     }, ScreenSpaceEventType.MOUSE_MOVE);
     shown.add(() => handler.destroy());
   }
 
   /** By the id of its icon, its card, one of its lines, or its picture. */
-  #recordOf(pickId: string | null): CctvRecord | undefined {
+  recordOf(pickId: string | null): CctvRecord | undefined {
     const { recordById } = this.#parts.state;
     return pickId ? (recordById.get(pickId) ?? recordById.get(SHAPE_ID.exec(pickId)?.[1] ?? '')) : undefined;
   }

@@ -14,6 +14,7 @@ import {
   buildPerimeterCard,
   CONTAINMENT_LEGEND,
   containmentColor,
+  describeIncident,
   type Incident,
   PERIMETER_ENTITY_PREFIX,
   perimeterAnchor,
@@ -144,7 +145,7 @@ export function createFirePerimetersLayer({
         clicks.listenForGlobeClicks(viewer, {
           layerId: 'fire-perimeters',
           owns: (id) => id.startsWith(PERIMETER_ENTITY_PREFIX),
-          onClick: ({ card, id }) => (card ? card.entry.activate?.() : select(id!.split(':')[1]!)),
+          onClick: ({ card, id }) => (card ? card.entry.activate?.() : select(incidentIdOf(id!))),
           onGroundClick: ({ gesture }) => isClickGesture(gesture) && select(null),
         }),
       );
@@ -164,6 +165,10 @@ export function createFirePerimetersLayer({
     },
 
     getLoadedArea: () => UNITED_STATES,
+    describeThing(id) {
+      const incident = incidents.get(incidentIdOf(id));
+      return incident && describeIncident(incident);
+    },
     getStats: () => ({ ...feed.getStats(), ...feed.data?.age }),
     getRowControls() {
       const colors = [...incidents.values()].map(({ containedPct }) => containmentColor(containedPct));
@@ -180,4 +185,9 @@ export function createFirePerimetersLayer({
         .slice(0, wholeLimit(limit))
         .map(({ stableId, anchor, ...facts }) => ({ ...facts, ...anchor, id: stableId })),
   } satisfies DataLayer;
+}
+
+/** From the id of one of its outlines. */
+function incidentIdOf(entityId: string): string {
+  return entityId.split(':')[1] ?? '';
 }

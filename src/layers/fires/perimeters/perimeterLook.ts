@@ -2,6 +2,7 @@ import { Cartesian3, Color, Entity, PolygonHierarchy } from '@cesium/engine';
 import type { PerimeterRecord } from '../../../../contract/fires.ts';
 import type { LatLon } from '../../../../contract/geo.ts';
 import { ringAreaKm2 } from '../../../../contract/rings.ts';
+import type { ThingDescription } from '../../../data/layerHooks.ts';
 import type { WorldOverlayEntry } from '../../../overlay/worldOverlayEntry.ts';
 
 export const PERIMETER_ENTITY_PREFIX = 'fire-perimeter:';
@@ -28,6 +29,13 @@ export function perimeterAnchor(polygons: PerimeterRecord['polygons']): LatLon {
   const largest = polygons.map(([outline]) => outline!).reduce((a, b) => (ringAreaKm2(b) > ringAreaKm2(a) ? b : a));
   const mean = (axis: 0 | 1) => largest.slice(1).reduce((sum, point) => sum + point[axis], 0) / (largest.length - 1);
   return { lon: mean(0), lat: mean(1) };
+}
+
+export function describeIncident({ anchor, ...incident }: Incident): ThingDescription {
+  const { name, acres, containedPct, state, county, cause, behavior, personnel } = incident;
+  const contained = containedPct == null ? '' : `${Math.round(containedPct)}%`;
+  const facts = { acres: acres == null ? '' : whole(acres), contained, state, county, cause, behavior, personnel };
+  return { name: name || 'Unnamed wildfire', kind: 'wildfire', latitude: anchor.lat, longitude: anchor.lon, facts };
 }
 
 export function perimeterEntities({ stableId, polygons, containedPct }: PerimeterRecord): Entity[] {

@@ -49,6 +49,8 @@ export interface CablesLayerOptions
 export function createCablesLayer({ source, overlay, render, clicks, credits, navigation }: CablesLayerOptions) {
   let on: { readonly viewer: GlobeViewer; readonly lifetime: Lifetime; isDrawn: boolean } | null = null;
   let referenceLabelCount = 0;
+  /** What is drawn. */
+  let byId: ReadonlyMap<string, CableStem> = new Map();
   const feed = createPolledFeed<CablePacks>({
     name: CABLES_LAYER_ID,
     load: async (signal): Promise<CablePacks> => feed.data ?? source.fetch(signal),
@@ -61,7 +63,7 @@ export function createCablesLayer({ source, overlay, render, clicks, credits, na
   function draw(viewer: GlobeViewer, lifetime: Lifetime, packs: CablePacks): void {
     const { scene, camera } = viewer;
     const stems = stemsOf(packs);
-    const byId = new Map(stems.map((stem) => [stem.id, stem]));
+    byId = new Map(stems.map((stem) => [stem.id, stem]));
     const routes = routesOf(stems);
     const field = createStemField(viewer);
     const gate = createMovementGate(CABLE_SWEEP_PROBE_INTERVAL_MS);
@@ -92,6 +94,7 @@ export function createCablesLayer({ source, overlay, render, clicks, credits, na
       field.destroy();
       overlay.clearSource(CABLES_LAYER_ID);
       referenceLabelCount = 0;
+      byId = new Map();
     });
     lifetime.add(listenToScene(scene.preRender, CABLES_LAYER_ID, sweep));
     lifetime.add(listenToScene(camera.moveEnd, CABLES_LAYER_ID, lookAgain));
@@ -135,6 +138,14 @@ export function createCablesLayer({ source, overlay, render, clicks, credits, na
       feed.reset();
     },
 
+    describeThing(id) {
+      const stem = byId.get(id);
+      if (!stem) return null;
+      const [longitude, latitude] = stem.reference;
+      const kind = stem.kind === 'cable' ? 'submarine cable' : 'cable landing point';
+      const name = String(stem.feature.properties.name ?? stem.label);
+      return { name, kind, latitude, longitude, facts: { source: feed.data?.label } };
+    },
     getStats: () => ({ ...feed.getStats(), source: feed.data?.label, referenceLabelCount }),
   } satisfies DataLayer;
 }

@@ -48,6 +48,7 @@ test('stations stand on the ground floor, and their cards tell what is known and
   expect(heights.map(Math.round)).toEqual([1_602, 1_602]);
   click('boulder-bcycle:a');
   expect(card()).toMatchObject({ title: 'Pearl St', details: ['🚲 4 avail · 6 docks · 10 cap', '⚠️ Not renting'] });
+  expect(layer.describeThing('boulder-bcycle:a')).toMatchObject({ name: 'Pearl St', facts: { bikesAvailable: 4 } });
   click('boulder-bcycle:7');
   expect(card()).toMatchObject({ title: 'Station 7', details: ['🚲 ? avail · ? docks · 20 cap'] });
   click(null);

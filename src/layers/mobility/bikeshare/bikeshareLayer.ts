@@ -10,7 +10,7 @@ import { debounced, viewCenter, watchCamera } from '../cameraWatch.ts';
 import { evenSample } from '../evenSample.ts';
 import type { GbfsSource } from './gbfsSource.ts';
 import { NearbySystems, type StationCache } from './nearbySystems.ts';
-import { buildDetectionId, stationAnalystRecord } from './stationLook.ts';
+import { buildDetectionId, describeStation, stationAnalystRecord } from './stationLook.ts';
 import { StationPoints, type StationServices } from './stationPoints.ts';
 
 const BIKESHARE_GATE_OPEN_M = 48_000;
@@ -99,6 +99,10 @@ export function createBikeshareLayer({ source, clicks, markSourcesChanged, ...se
       hint: `Bike stations load closer to the ground, in ${GBFS_CITIES.length} cities of the United States`,
     }),
     getStats: () => shown?.systems.getStats() ?? { count: 0, lastUpdate: null, loading: false },
+    describeThing(id) {
+      const station = shown?.points.stations.get(id);
+      return station && describeStation(station);
+    },
     getDetectableObjects: (request) =>
       evenSample(stations(), request).map(
         (station): DetectableObject => ({

@@ -1,5 +1,5 @@
 import { Color, type PointPrimitive } from '@cesium/engine';
-import type { AnalystRecord } from '../../../data/layerHooks.ts';
+import type { AnalystRecord, ThingDescription } from '../../../data/layerHooks.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import type { GbfsStation, GbfsStationStatus } from './gbfsStations.ts';
 
@@ -73,6 +73,18 @@ export function stationAnalystRecord({ info, status, capacity, cityId }: DrawnSt
     capacity,
     renting: (status ?? info).isRenting,
   };
+}
+
+export function describeStation(station: DrawnStation): ThingDescription {
+  const { info, status, capacity } = station;
+  const { lat: latitude, lon: longitude } = info;
+  const facts = {
+    bikesAvailable: status?.bikesAvailable,
+    docksAvailable: status?.docksAvailable,
+    capacity,
+    remarks: buildSelectionLabel(station)[2],
+  };
+  return { name: nameOf(info), kind: 'bike station', latitude, longitude, facts };
 }
 
 const nameOf = ({ name, stationId }: GbfsStation) => name || `Dock ${stationId}`;

@@ -6,7 +6,7 @@ import { Lifetime } from '../../../lib/lifetime.ts';
 import { watchVisualStyle } from '../visualStyle.ts';
 import { transitArea } from './transitAreas.ts';
 import { TransitSession, type TransitSessionOptions } from './transitSession.ts';
-import { transitAnalystRecord } from './transitTexts.ts';
+import { describeVehicle, transitAnalystRecord } from './transitTexts.ts';
 import { type Clocks, REAL_CLOCKS } from './transitVehicle.ts';
 
 export interface TransitLayerOptions extends Omit<TransitSessionOptions, 'clocks' | 'onStatus'> {
@@ -65,6 +65,10 @@ export function createTransitLayer({ clocks = REAL_CLOCKS, ...options }: Transit
       [...(session?.fleet.vehicles.values() ?? [])]
         .slice(0, wholeLimit(limit, Number.POSITIVE_INFINITY))
         .map(transitAnalystRecord),
+    describeThing(id) {
+      const vehicle = session?.fleet.vehicles.get(id);
+      return vehicle && describeVehicle(vehicle);
+    },
     clearSelection: () => session?.select(null),
   } satisfies DataLayer;
 }

@@ -1,6 +1,6 @@
 import type { TransitReport } from '../../../../contract/transit.ts';
 import type { TransitMode } from '../../../../contract/transitFeeds.ts';
-import type { AnalystRecord } from '../../../data/layerHooks.ts';
+import type { AnalystRecord, ThingDescription } from '../../../data/layerHooks.ts';
 import type { TransitVehicle } from './transitVehicle.ts';
 
 interface ModeLook {
@@ -61,6 +61,22 @@ export function transitCardText({ record, feed, mode, clock, track }: TransitVeh
     joined(`Vehicle ${id}`, label !== id && label),
     `Available trail: ${Math.round(trailMs / 60_000)} min${track.truncated || isTrailCut ? ' (limited)' : ''}`,
   ].filter(Boolean);
+}
+
+export function describeVehicle({ record, feed, mode, clock }: TransitVehicle): ThingDescription {
+  const { id, routeId, label, speedMps, occupancy = '', lat: latitude, lon: longitude } = record;
+  const kind = TRANSIT_MODE_LOOKS[mode].cardWord.toLowerCase();
+  const facts = {
+    route: routeId,
+    operator: feed.operator,
+    region: feed.region,
+    motion: MOTION_LINES[clock.motionWord],
+    speed: speedMps === undefined ? '' : `${Math.round(speedMps * 3.6)} km/h`,
+    occupancy: occupancy === 'NO_DATA_AVAILABLE' ? '' : occupancy.toLowerCase().replaceAll('_', ' '),
+    vehicle: label || id,
+  };
+  const name = routeId ? `${TRANSIT_MODE_LOOKS[mode].cardWord} on route ${routeId}` : `${kind} ${label || id}`;
+  return { name, kind, latitude, longitude, facts };
 }
 
 export function transitDetectLabel({ routeId, label, id }: TransitReport): string {

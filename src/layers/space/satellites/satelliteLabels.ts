@@ -53,13 +53,16 @@ export function satelliteContextRecord(satellite: Satellite, position: Satellite
     label: satellite.name,
     latitude: position?.latitude,
     longitude: position?.longitude,
-    properties: {
-      name: satellite.name,
-      operator: '',
-      noradId: id,
-      class: satelliteClassLabel(satellite),
-      altitude: position ? `${Math.round(position.altitude / 1000).toLocaleString('en-US')} km` : '',
-    },
+    properties: { ...satelliteFacts(satellite, position), operator: '' },
+  };
+}
+
+export function satelliteFacts(satellite: Satellite, position: SatellitePosition | null) {
+  return {
+    name: satellite.name,
+    noradId: String(satellite.noradId),
+    class: satelliteClassLabel(satellite),
+    altitude: position ? `${Math.round(position.altitude / 1000).toLocaleString('en-US')} km` : '',
   };
 }
 

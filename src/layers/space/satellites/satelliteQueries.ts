@@ -4,6 +4,7 @@ import {
   type AnalystRecord,
   type DetectableObject,
   type DetectionRequest,
+  type ThingDescription,
   wholeLimit,
 } from '../../../data/layerHooks.ts';
 import { bestNameMatch, createTleLookup, orbitTrackFromRecord, type TrackLookup } from '../orbits/orbitTracks.ts';
@@ -11,6 +12,7 @@ import { type PassSearch, predictSatellitePass } from '../orbits/passes.ts';
 import { propagatePosition, type SatellitePosition, worldPositionOf } from '../orbits/propagation.ts';
 import type { Satellite, SatelliteCatalog } from './satelliteCatalog.ts';
 import { ISS_NORAD_ID, satelliteClassLabel } from './satelliteClasses.ts';
+import { satelliteFacts } from './satelliteLabels.ts';
 import type { SatelliteTracking } from './satelliteTracking.ts';
 
 export type PassRequest = Pick<PassSearch, 'latDeg' | 'lonDeg' | 'minElevDeg' | 'requireVisible'> & { fromMs?: number };
@@ -66,6 +68,16 @@ export function createSatelliteQueries({ catalog, tracking, isOn, now }: Satelli
         objects.push(detectableOf(satellite, satellite.point.position));
       }
       return objects;
+    },
+
+    describeThing(id: string): ThingDescription | null {
+      const satellite = byNumber(id);
+      const place = satellite && propagatePosition(satellite.satrec, new Date(now()));
+      if (!place) return null;
+      const { latitude, longitude, altitude: altitudeM } = place;
+      const { name, noradId, class: satelliteClass, altitude } = satelliteFacts(satellite, place);
+      const facts = { name, class: satelliteClass, altitude, noradId };
+      return { name, kind: 'satellite', latitude, longitude, altitudeM, facts };
     },
 
     findByQuery(query: string) {

@@ -4,6 +4,7 @@ import {
   hasCurrentGeometry,
   type StormRecord,
 } from '../../../../contract/cyclones.ts';
+import type { ThingDescription } from '../../../data/layerHooks.ts';
 import { formatWeatherTime, joinTexts, type WeatherRowControls } from '../weatherCard.ts';
 import { STORM_ACCENT } from './stormLook.ts';
 
@@ -90,6 +91,18 @@ function titleOf(storm: StormRecord): string {
 /** In words, as people ask for it. */
 export function classificationOf({ classification }: StormRecord): string {
   return CYCLONE_CLASSIFICATIONS.get(classification) ?? classification;
+}
+
+export function describeStorm(storm: StormRecord): ThingDescription {
+  const { name, position, windKt, pressureHpa, issuedAt } = storm;
+  const facts = {
+    classification: classificationOf(storm),
+    basin: basinOf(storm),
+    wind: windKt === null ? '' : `${windKt} kt`,
+    pressure: pressureHpa === null ? '' : `${pressureHpa} hPa`,
+    advisory: formatWeatherTime(issuedAt),
+  };
+  return { name, kind: 'storm', ...position, facts };
 }
 
 export function basinOf({ basin }: StormRecord): string {

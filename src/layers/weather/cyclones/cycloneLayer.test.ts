@@ -85,6 +85,9 @@ test("selects the first storm, keeps the user's choice while it lasts, and none 
 
   layer.enable(viewer);
   expect(await cardsAfter(both())).toEqual(['[CP012026]', '12 h', 'CP022026']);
+  const words = { classification: 'Tropical storm', basin: 'Central Pacific' };
+  expect(layer.getAnalystRecords(9)[0]).toMatchObject(words);
+  expect(layer.describeThing('cyclone:cp012026:center')).toMatchObject({ name: 'CP012026', facts: words });
   layer.setParams({ stormId: 'cp022026' });
   expect(await cardsAfter(both())).toEqual(['CP012026', '[CP022026]', '12 h']);
   expect(await cardsAfter(Response.json(snapshot(storm('cp012026'))))).toEqual(['[CP012026]', '12 h']);

@@ -9,7 +9,7 @@ import { openLink as openInNewTab } from '../../../lib/openLink.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import { flyToWeather, LayerLinks } from '../layerLinks.ts';
 import { NewestRequest } from '../weatherRequests.ts';
-import { basinOf, classificationOf, cycloneRowControls } from './cycloneCard.ts';
+import { basinOf, classificationOf, cycloneRowControls, describeStorm } from './cycloneCard.ts';
 import { CYCLONE_LAYER_ID, type CycloneRendering, createCycloneRendering } from './cycloneRendering.ts';
 import type { CyclonesSource } from './cyclonesSource.ts';
 import { stormIdFromEntryId } from './stormLook.ts';
@@ -120,6 +120,10 @@ export function createCycloneLayer({
     getRowControls: () => cycloneRowControls({ snapshot, selected: selected(), loading: request.isRunning, error }),
     setRowControlsListener: links.setRowControlsListener,
     getLoadedArea: () => ADVISORY_AREA,
+    describeThing(id) {
+      const storm = storms().find((each) => each.id === stormIdFromEntryId(id));
+      return storm && describeStorm(storm);
+    },
     getAnalystRecords: (limit) => storms().slice(0, wholeLimit(limit)).map(toAnalystRecord),
     getStats() {
       const advisoryAt = selected()?.issuedAt ?? null;

@@ -14,8 +14,9 @@ test('the satellite that the camera follows is recognised', async () => {
   const scene = { canvas: { clientWidth: 100, clientHeight: 100 }, pick: () => ({ id: { id } }) };
   const viewer = { scene, camera: { positionCartographic: { height: 1000 } } } as unknown as GlobeViewer;
   const dataManager = new DataManager(viewer);
-  const findByQuery = (query: string) => (query === '25544' ? { noradId: 25544, name: 'ISS' } : null);
-  dataManager.register({ id: 'satellites', name: 'Satellites', findByQuery } as DataLayer);
+  const iss = { name: 'ISS', kind: 'satellite', latitude: 1, longitude: 2, facts: {} };
+  const describeThing = (asked: string) => (asked === '25544' ? iss : null);
+  dataManager.register({ id: 'satellites', name: 'Satellites', describeThing } as DataLayer);
   await dataManager.setEnabled('satellites', true);
   registerPickOwner('satellites', (pickedId) => pickedId === id);
   expect(createPointerPick({ viewer, dataManager })(50, 50)?.entity).toMatchObject({ id: '25544', label: 'ISS' });

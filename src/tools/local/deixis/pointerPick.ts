@@ -10,8 +10,8 @@ import {
 } from '../../../overlay/selection/entityContext.ts';
 import { scenePointAt } from '../../../overlay/styleLens.ts';
 import { pickWorldFromScreen } from '../../../places/view/screenPicks.ts';
-import { clampedOf, numberOf, textOf } from '../args.ts';
-import { entityDisplayLabel, findInLayer, layerOf } from '../contacts.ts';
+import { clampedOf, textOf } from '../args.ts';
+import { layerOf } from '../contacts.ts';
 import { cameraKey } from './cameraKey.ts';
 import { DEFAULT_POINTER_RADIUS_KM, type EntityReference, type PointerPick } from './pointerSnapshot.ts';
 import { canvasSize } from './pointerTracker.ts';
@@ -78,15 +78,16 @@ function referenceFromOwner(picked: Picked, dataManager: DataManager): EntityRef
   if (!pickedId || !layerId || PICK_EXCLUDED_OWNERS.includes(layerId) || !dataManager.isEnabled(layerId)) return null;
   // What the camera follows is drawn by an entity of its own, with the layer's name before the id.
   const id = pickedId.startsWith(`${layerId}:`) ? pickedId.slice(layerId.length + 1) : pickedId;
-  const record = attempt(() => findInLayer(dataManager, layerId, id));
+  const layer = layerOf(dataManager, layerId);
+  const thing = attempt(() => layer?.describeThing?.(id));
   return {
     layerId,
     id,
-    label: entityDisplayLabel(record, textOf(layerOf(dataManager, layerId)?.name) || id),
-    kind: ENTITY_KIND_BY_LAYER[layerId] ?? 'feature',
-    lat: numberOf(record?.latitude) ?? null,
-    lon: numberOf(record?.longitude) ?? null,
-    altitudeM: numberOf(record?.altitudeM) ?? null,
+    label: thing?.name || layer?.name || id,
+    kind: thing?.kind ?? 'feature',
+    lat: thing?.latitude ?? null,
+    lon: thing?.longitude ?? null,
+    altitudeM: thing?.altitudeM ?? null,
   };
 }
 

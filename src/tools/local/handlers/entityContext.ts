@@ -6,7 +6,7 @@ import { buildSceneContext } from '../../../places/view/viewContext.ts';
 import { getViewTarget } from '../../../places/view/viewTarget.ts';
 import { resolveLayerId } from '../aliases.ts';
 import { clampedOf, pointOf, rounded, wordOf } from '../args.ts';
-import { entityTargetSummary, findEntityPosition } from '../entityLookup.ts';
+import { entityTargetSummary, findEntity } from '../entityLookup.ts';
 import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
 import type { ToolHandler, ToolPage } from '../toolContext.ts';
 import { listVisibleEntities } from '../visibleEntities.ts';
@@ -35,7 +35,7 @@ export const handleGetEntityContext: ToolHandler = async (args, context) => {
 
 /** For what the pointer or a number of the last list designates. */
 async function entityContextAtTarget(target: ToolArgs, args: ToolArgs, page: ToolPage): Promise<VoiceToolResult> {
-  const point = pointOf(target.lat, target.lon) ?? findEntityPosition(page.dataManager, target);
+  const point = pointOf(target.lat, target.lon) ?? findEntity(page.dataManager, target);
   const selected = entityTargetSummary(page.dataManager, target);
   const place = point ? Cartographic.fromDegrees(point.lon, point.lat) : getViewTarget(page.viewer);
   const answer = { ok: true, scope: 'pointer', scene: await sceneAround(place, page), selected };
@@ -46,7 +46,8 @@ async function entityContextAtTarget(target: ToolArgs, args: ToolArgs, page: Too
 
 function sceneAround(place: Cartographic | null, { viewer, styleManager, dataManager, placeSearch }: ToolPage) {
   const activeStyle = styleManager.getVisualState().style;
-  return buildSceneContext(viewer, { activeStyle }, dataManager, place, placeSearch);
+  const { mapLabel } = styleManager;
+  return buildSceneContext(viewer, { activeStyle, mapLabel }, dataManager, place, placeSearch);
 }
 
 function scan(target: Cartographic | null, args: ToolArgs, page: ToolPage) {

@@ -7,7 +7,7 @@ import { flyToLandmark } from '../../../places/flights/landmarkFlight.ts';
 import { findPoiByName, flyToPOI, flyToPresetLocation } from '../../../places/flights/presetFlights.ts';
 import { resolveCityId } from '../aliases.ts';
 import { clampedOf, pointOf, textOf } from '../args.ts';
-import { findEntityPosition } from '../entityLookup.ts';
+import { findEntity } from '../entityLookup.ts';
 import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
 import { refusal, type ToolContext } from '../toolContext.ts';
 import { NAVIGATION_REFUSED } from './navigation.ts';
@@ -27,7 +27,7 @@ interface Trip {
 export async function flyToLocation(args: ToolArgs, context: ToolContext): Promise<VoiceToolResult> {
   const { entity, ...rest } = args;
   if (isRecord(entity)) {
-    const live = findEntityPosition(context.dataManager, entity);
+    const live = findEntity(context.dataManager, entity);
     if (!live) return refusal(`${entity.label || entity.id} is no longer loaded`);
     return flyToLocation({ ...rest, latitude: live.lat, longitude: live.lon }, context);
   }
