@@ -20,8 +20,9 @@ export function createBoundedRequest(fetchImpl: typeof fetch): BoundedRequest {
       const response = await fetchImpl(address, { signal, redirect: 'error' });
       if (response.ok) return await read(response, signal);
       void response.body?.cancel().catch(() => {});
-      const { status } = response;
-      throw Object.assign(new Error(`Vector tiles unavailable (HTTP ${status})`), { status });
+      const { status, headers } = response;
+      const retryAfterMs = 1000 * (Number(headers.get('retry-after')) || 0);
+      throw Object.assign(new Error(`Vector tiles unavailable (HTTP ${status})`), { status, retryAfterMs });
     } finally {
       removeLimit();
     }

@@ -181,6 +181,32 @@ test('asks a failing tile server ever less often, until the roads come', async (
   expect(frame()).toMatchObject({ error: null, loading: false });
 });
 
+test('while the camera rests the flow is renewed, and after a failure asked for alone', async () => {
+  vi.useFakeTimers();
+  const { server, start, frame } = setUp();
+  server.hasKey = true;
+  const pass = async (seconds: number) => {
+    for (let second = 0; second < seconds; second++) {
+      await vi.advanceTimersByTimeAsync(1_000);
+      frame();
+    }
+    return frame();
+  };
+  start();
+  const before = await pass(10);
+  const { mapRequests } = server;
+  server.flow = 502;
+  expect(await pass(130)).toMatchObject({
+    error: 'OLD FLOW — TomTom upstream unreachable',
+    lastUpdate: before.lastUpdate,
+  });
+  server.flow = 200;
+  const after = await pass(60);
+  expect(after).toMatchObject({ error: null, flowCoveragePct: before.flowCoveragePct });
+  expect(after.lastUpdate).toBeGreaterThan(before.lastUpdate!);
+  expect(server.mapRequests).toBe(mapRequests);
+});
+
 test('fetches the flow again after a sleep, though the camera has not moved', async () => {
   vi.useFakeTimers();
   const { server, start, frame } = setUp();
@@ -188,9 +214,6 @@ test('fetches the flow again after a sleep, though the camera has not moved', as
   start();
   await vi.advanceTimersByTimeAsync(1_000);
   const fetched = Number(frame().tilesFetched);
-  await vi.advanceTimersByTimeAsync(300_000);
-  expect(frame().tilesFetched).toBe(fetched);
-
   vi.setSystemTime(Date.now() + 8 * 3_600_000);
   await vi.advanceTimersByTimeAsync(6_000);
   expect(frame().tilesFetched).toBeGreaterThan(fetched);

@@ -36,7 +36,10 @@ export function trafficStats(state: TrafficState, session: TrafficSession | null
   const flowCoveragePct = count && Math.round((100 * (count - flowBuckets.sim)) / count);
   const isLoadBusy = load && (load.isFetching || !load.flow.known || load.stages.isRefining);
   const loading = Boolean(isLoadBusy || population?.isPopulating || population?.isEasing);
-  const flowError = isLive && load?.flow.known?.error ? `SIMULATED — ${load.flow.known.error}` : null;
+  const flow = isLive ? load?.flow : null;
+  const flowError = flow?.known?.error
+    ? `${flow.known.segments.length > 0 ? 'OLD FLOW' : 'SIMULATED'} — ${flow.known.error}`
+    : null;
 
   const parts = [
     flowError ?? (isLive ? describeLiveFlow(roadSource, loading, flowCoveragePct) : describeSimulation(state)),
@@ -48,7 +51,7 @@ export function trafficStats(state: TrafficState, session: TrafficSession | null
   ];
   return {
     count,
-    lastUpdate: painter?.lastUpdate ?? null,
+    lastUpdate: painter?.lastUpdate ? (flow?.fetchedAt ?? painter.lastUpdate) : null,
     loading,
     loadingLabel: load?.roadError ? `UNAVAILABLE · ${source} · Roads unavailable` : parts.filter(Boolean).join(' · '),
     mode: isLive ? 'live' : 'sim',

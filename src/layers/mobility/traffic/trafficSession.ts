@@ -1,3 +1,4 @@
+import { overlapOf } from '../../../../contract/weather.ts';
 import { TOMTOM_CREDIT } from '../../../app/credits/dataCredits.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -12,6 +13,7 @@ import { RoadSurfaces } from './loading/roadSurfaces.ts';
 import { SurfaceFrames } from './loading/surfaceFrames.ts';
 import { boundsKey, isSameView, viewBoundsOf } from './loading/viewCoverage.ts';
 import { FLOW_TTL_MS } from './roads/flowTiles.ts';
+import type { ViewBounds } from './roads/trafficRoad.ts';
 import type { TrafficSource } from './trafficSource.ts';
 import type { TrafficState } from './trafficState.ts';
 
@@ -19,8 +21,6 @@ export const TRAFFIC_MAX_ALTITUDE_M = 8_000;
 const TRAFFIC_VIEW_DEBOUNCE_MS = 320;
 const FIRST_RETRY_MS = 1_500;
 const LAST_RETRY_MS = 60_000;
-/** Roads are asked for until they come. Without the flow they show simulated traffic, and its budget may be used up. */
-const MAX_FLOW_RETRIES = 3;
 
 export interface TrafficSessionOptions extends PainterServices, Pick<LayerServices, 'surface' | 'markSourcesChanged'> {
   source: TrafficSource;
@@ -38,6 +38,9 @@ export class TrafficSession {
   readonly #loadOptions: RoadLoadOptions;
   readonly #on = new Lifetime();
   #timer: number | null = null;
+  #flowTimer: number | null = null;
+  /** Where the dots on the globe are. */
+  #paintedBounds: ViewBounds | null = null;
   #retries = { key: '', count: 0 };
 
   constructor(viewer: GlobeViewer, options: TrafficSessionOptions) {
@@ -62,7 +65,7 @@ export class TrafficSession {
         ({ surface, isReady } = frames);
       }),
     );
-    // The layer has no interval, so the data manager leaves it alone, and last night's jams would show as live.
+    // Timers stand still while the device sleeps, and last night's jams would show as live.
     on.add(
       onWake((awayMs) => {
         if (awayMs >= FLOW_TTL_MS && options.state.flowStatus === 'live') this.reload();
@@ -110,15 +113,22 @@ export class TrafficSession {
     const bounds = viewBoundsOf(scene, this.#loadOptions.surfaces.viewHeightM(lat, lon));
     if (!bounds) return;
     const altitudeM = camera.positionCartographic.height;
-    if (this.load && !needsRetry(this.load) && isSameView(bounds, this.load.bounds)) {
+    if (this.load && !lacksRoads(this.load) && isSameView(bounds, this.load.bounds)) {
       if (!this.load.isFetching && Math.abs(altitudeM - this.painter.altitudeM) > 100) {
         this.painter.repaint('Cached zoom', altitudeM);
       }
       return;
     }
     if (this.#retries.key !== boundsKey(bounds)) this.#retries = { key: boundsKey(bounds), count: 0 };
+    // Should the new city fail to load, the row must not count the dots of the last one.
+    if (this.#paintedBounds && !overlapOf(this.#paintedBounds, bounds)) this.painter.clear();
+    this.#startLoad(bounds);
+  }
+
+  #startLoad(bounds: ViewBounds): void {
+    this.#on.cancelTimeout(this.#flowTimer);
     this.load?.cancel();
-    const load = new RoadLoad(bounds, altitudeM, this.#loadOptions);
+    const load = new RoadLoad(bounds, this.#viewer.camera.positionCartographic.height, this.#loadOptions);
     this.load = load;
     void load.done.then(() => load.flow.snapshot).then(() => load.isCancelled || this.#afterLoad(load));
   }
@@ -127,15 +137,31 @@ export class TrafficSession {
     const { credits, state, markSourcesChanged } = this.#options;
     if (state.flowStatus === 'live') credits.registerDynamicCredit(this.#viewer, TOMTOM_CREDIT);
     markSourcesChanged('traffic');
-    if (!needsRetry(load)) this.#retries.count = 0;
-    else if (load.isRetryable && (lacksRoads(load) || this.#retries.count < MAX_FLOW_RETRIES)) {
-      this.#onCameraChanged(Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** this.#retries.count++));
+    if (load.isShown) this.#paintedBounds = load.bounds;
+    if (!lacksRoads(load)) {
+      this.#retries.count = 0;
+      this.#renewFlowLater(load);
+    } else if (load.isRetryable) {
+      const flowPauseMs = load.roadSource === 'tomtom' ? load.flow.retryAfterMs : 0;
+      const pauseMs = Math.max(flowPauseMs, retryPauseMs(this.#retries.count++));
+      if (pauseMs < Number.POSITIVE_INFINITY) this.#onCameraChanged(pauseMs);
     }
+  }
+
+  /** Asks for the flow alone. When it has come, the view loads again, for which all other tiles are at hand. */
+  #renewFlowLater(load: RoadLoad, failures = 0): void {
+    const { flow } = load;
+    if (this.#options.state.flowStatus === 'keyless') return;
+    const pauseMs = Math.max(flow.retryAfterMs, flow.hasFailed ? retryPauseMs(failures) : FLOW_TTL_MS);
+    if (pauseMs === Number.POSITIVE_INFINITY) return;
+    this.#flowTimer = this.#on.timeout(async () => {
+      const hasCome = !globalThis.document?.hidden && (await flow.renew());
+      if (load.isCancelled) return;
+      if (hasCome) this.#startLoad(load.bounds);
+      else this.#renewFlowLater(load, failures + 1);
+    }, pauseMs);
   }
 }
 
-function needsRetry(load: RoadLoad): boolean {
-  return !load.isFetching && (lacksRoads(load) || load.flow.known?.error !== undefined);
-}
-
-const lacksRoads = ({ isShown, partial }: RoadLoad) => !isShown || partial;
+const retryPauseMs = (failures: number) => Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** failures);
+const lacksRoads = ({ isFetching, isShown, partial }: RoadLoad) => !isFetching && (!isShown || partial);

@@ -21,6 +21,7 @@ export interface FlowSnapshot {
   readonly hasKey: boolean;
   readonly partial?: boolean;
   readonly error?: string;
+  readonly retryAfterMs?: number;
 }
 
 export interface RoadSnapshot extends OsmRoads {

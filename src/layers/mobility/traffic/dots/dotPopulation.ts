@@ -27,6 +27,8 @@ import { easeHeights } from './heightEasing.ts';
 /** So many dots may come or go in a frame: a new set of roads fills in over several. */
 const TRAFFIC_POPULATION_FRAME_BUDGET = 768;
 const TRAFFIC_DOT_FAR_SCALE = 0.55;
+/** From this height on the dots below keep their size and colour; nearer the ground they fade with the distance. */
+const HIGH_VIEW_M = 4_000;
 
 export interface DotSettings extends DotDemand {
   readonly speedScale: number;
@@ -189,19 +191,22 @@ export class DotPopulation {
     this.motion.added += count;
   }
 
-  #lookOf({ bucket, creeps }: Lane, { profile }: DotSettings) {
+  #lookOf({ bucket, creeps }: Lane, { profile, heightAboveGroundM }: DotSettings) {
     const { color, outlineColor, outlineWidth } = TRAFFIC_DOT_PROFILES[profile][bucket];
+    const isHigh = heightAboveGroundM >= HIGH_VIEW_M;
+    const nearM = isHigh ? 1.5 * heightAboveGroundM : 100;
+    const [scaleFarM, fadeFarM] = [Math.max(8_000, this.#farM * 1.5), Math.max(10_000, this.#farM * 1.8)];
     return {
       color,
       outlineColor,
       outlineWidth,
       scaleByDistance: new NearFarScalar(
-        100,
-        1.5,
-        Math.max(8_000, this.#farM * 1.5),
+        nearM,
+        isHigh ? 1 : 1.5,
+        Math.max(scaleFarM, 2 * nearM),
         creeps ? TRAFFIC_DOT_FAR_SCALE : 0.3,
       ),
-      translucencyByDistance: new NearFarScalar(100, 1, Math.max(10_000, this.#farM * 1.8), 0),
+      translucencyByDistance: new NearFarScalar(nearM, 1, Math.max(fadeFarM, 2 * nearM), 0),
     };
   }
 }

@@ -16,20 +16,43 @@ export interface ViewFlowOptions {
   signal: AbortSignal;
 }
 
-/** The flow of one view: fetched once, and matched once onto each road. */
+/** The flow of one view, matched once onto each road. */
 export class ViewFlow {
   /** Never fails: a failure stands in its `error`. */
   readonly snapshot: Promise<FlowSnapshot>;
   /** Null until the snapshot has come. */
   known: FlowSnapshot | null = null;
+  /** When its flow came. */
+  fetchedAt: number | null = null;
   readonly #matched = new WeakSet<DotRoad>();
+  readonly #bounds: ViewBounds;
+  readonly #options: ViewFlowOptions;
   #index: FlowIndex | undefined;
 
   constructor(bounds: ViewBounds, options: ViewFlowOptions) {
+    this.#bounds = bounds;
+    this.#options = options;
     this.snapshot = fetchFlow(bounds, options).then((snapshot) => {
       this.known = snapshot;
+      if (snapshot.hasKey && !snapshot.error) this.fetchedAt = Date.now();
       return snapshot;
     });
+  }
+
+  get hasFailed(): boolean {
+    return this.known?.error !== undefined || this.#options.state.flowStatus === 'unreachable';
+  }
+
+  /** How long the service wants to be left alone; for ever when it refuses the key, until there is another. */
+  get retryAfterMs(): number {
+    return this.known?.retryAfterMs ?? 0;
+  }
+
+  /** Fetches the flow anew, which the next load of the view then finds at hand. A failure keeps the old flow. */
+  async renew(): Promise<boolean> {
+    const { error, retryAfterMs } = await fetchFlow(this.#bounds, this.#options);
+    this.known = { segments: [], hasKey: false, ...this.known, error, retryAfterMs };
+    return !this.hasFailed;
   }
 
   /** Does nothing until the snapshot has come. */
@@ -55,6 +78,11 @@ function deriveTrafficFlowError(error: unknown): string {
   return status ? `TomTom flow error (HTTP ${status})` : 'TomTom flow unavailable';
 }
 
+function pauseAfter(error: unknown): number {
+  const { status, retryAfterMs } = (error ?? {}) as { status?: number; retryAfterMs?: number };
+  return status === 503 ? Number.POSITIVE_INFINITY : (retryAfterMs ?? 0);
+}
+
 async function fetchFlow(bounds: ViewBounds, options: ViewFlowOptions): Promise<FlowSnapshot> {
   const signal = AbortSignal.any([options.signal, AbortSignal.timeout(FLOW_TIMEOUT_MS)]);
   await ensureFlowStatus(options);
@@ -64,7 +92,8 @@ async function fetchFlow(bounds: ViewBounds, options: ViewFlowOptions): Promise<
   } catch (error) {
     if (!options.signal.aborted)
       console.warn('[Data:Traffic] Flow fetch failed (sim colors remain):', messageOf(error));
-    return { segments: [], hasKey: true, error: deriveTrafficFlowError(signal.aborted ? signal.reason : error) };
+    const cause = signal.aborted ? signal.reason : error;
+    return { segments: [], hasKey: true, error: deriveTrafficFlowError(cause), retryAfterMs: pauseAfter(cause) };
   }
 }
 
