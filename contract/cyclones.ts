@@ -30,7 +30,7 @@ export interface StormRecord {
   readonly movement: { readonly directionDegrees: number | null; readonly speedKt: number | null };
   readonly advisoryUrl: string | null;
   readonly outlookUrl: string | null;
-  /** Only "current" comes with a track, a cone and forecast points. */
+  /** Only "current" comes with a track, a cone and forecast points. "pending" ones are on their way. */
   readonly geometryStatus: 'current' | 'pending' | 'unavailable';
   readonly geometryAdvisoryNumber: string | null;
   readonly forecastPoints: readonly ForecastPoint[];
@@ -126,8 +126,17 @@ export function parseStorm(value: unknown, budget: CycloneBudget, site?: string)
   return storm;
 }
 
-export function hasCurrentGeometry(storm: StormRecord): boolean {
-  return storm.geometryStatus === 'current' && storm.geometryAdvisoryNumber === storm.advisoryNumber;
+export function hasCurrentGeometry({
+  geometryStatus,
+  geometryAdvisoryNumber,
+  advisoryNumber,
+}: Pick<StormRecord, 'geometryStatus' | 'geometryAdvisoryNumber' | 'advisoryNumber'>): boolean {
+  return geometryStatus === 'current' && forecastAdvisoriesOf(advisoryNumber).includes(geometryAdvisoryNumber ?? '');
+}
+
+/** The advisories whose forecast holds: between two full ones, 16A comes without a forecast, and that of 16 stands. */
+export function forecastAdvisoriesOf(advisoryNumber: string): string[] {
+  return [...new Set([advisoryNumber, advisoryNumber.replace(/[A-Z]$/, '')])];
 }
 
 function validateStormGeometry(value: unknown, kind: 'track', budget: CycloneBudget): StormTrack | null;

@@ -40,11 +40,8 @@ async function loadSnapshot(services: FeedServices): Promise<CycloneSnapshot> {
     return { ...ABOUT, fetchedAt: null, stale: false, unavailable: true, reason: list.message, storms: [] };
   }
   const layers = list.value.length > 0 ? await loadLayers(services).catch(() => null) : null;
-  const storms = readStorms(
-    list.value,
-    layers,
-    settings.pageAddresses.hurricaneSite ?? PAGE_ADDRESSES.hurricaneSite.url,
-  );
+  const site = settings.pageAddresses.hurricaneSite ?? PAGE_ADDRESSES.hurricaneSite.url;
+  const storms = readStorms(list.value, layers, { site, nowMs: services.now() });
   // "No active systems" would be a lie.
   const unavailable = storms.length === 0 && list.value.length > 0;
   const reason = unavailable ? "The hurricane centre's advisories can't be read." : null;

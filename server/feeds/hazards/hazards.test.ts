@@ -28,10 +28,14 @@ async function serve(env: Record<string, string> = {}) {
 
 test('serves storms that the page accepts, also across the date line and without movement', SLOW, async () => {
   const { world, json } = await serve();
+  // Ten minutes after the advisories.
+  world.clock.jump(6 * 3_600_000 - (world.clock.now() % (6 * 3_600_000)) + 10 * 60_000);
   const [zelma, ione, loma] = parseCycloneSnapshot(await json('/api/cyclones')).storms;
   expect(zelma).toMatchObject({ geometryStatus: 'current', windKt: 105, movement: { speedKt: 10 } });
   expect(ione!.forecastPoints.at(-1)!.position.longitude).toBeGreaterThan(150);
   expect(loma).toMatchObject({ geometryStatus: 'pending', cone: null, movement: { speedKt: null } });
+  world.clock.jump(3_600_000);
+  expect(parseCycloneSnapshot(await json('/api/cyclones')).storms[2]!.geometryStatus).toBe('unavailable');
 
   world.setFault('hurricaneCentre', { kind: 'answer', body: '{"error":{"code":400}}' });
   world.clock.jump(10 * 60_000);
@@ -54,8 +58,8 @@ test('a bad cone costs the geometry, a foreign link the link, and a bad name the
     longitudeNumeric: -86,
     publicAdvisory,
   };
-  const layer = (type: string, coordinates: unknown[]) => [
-    { geometry: { type, coordinates }, properties: { basin: 'AL', stormnum: 9, advisnum: '16A', tau: 12 } },
+  const layer = (type: string, coordinates: unknown[], advisnum = '16A') => [
+    { geometry: { type, coordinates }, properties: { basin: 'AL', stormnum: 9, advisnum, tau: 12 } },
   ];
   const line = [
     [-86, 24],
@@ -66,9 +70,17 @@ test('a bad cone costs the geometry, a foreign link the link, and a bad name the
     tracks: layer('LineString', line),
     cones: layer('Polygon', [line]),
   };
-  expect(
-    readStorms([null, { ...storm, id: 'al102026', name: '<b>' }, storm], layers, 'https://www.nhc.noaa.gov'),
-  ).toMatchObject([{ id: 'al092026', advisoryNumber: '16A', geometryStatus: 'unavailable', advisoryUrl: null }]);
+  const [site, nowMs] = ['https://www.nhc.noaa.gov', Date.parse(publicAdvisory.issuance)];
+  expect(readStorms([null, { ...storm, id: 'al102026', name: '<b>' }, storm], layers, { site, nowMs })).toMatchObject([
+    { id: 'al092026', advisoryNumber: '16A', geometryStatus: 'unavailable', advisoryUrl: null },
+  ]);
+
+  // The layers still carry the full advisory.
+  const ring = [...line, [-87, 24], line[0]];
+  const full = { points: layer('Point', line[0]!, '16'), tracks: layer('LineString', line, '16') };
+  expect(readStorms([storm], { ...full, cones: layer('Polygon', [ring], '16') }, { site, nowMs })).toMatchObject([
+    { advisoryNumber: '16A', geometryStatus: 'current', geometryAdvisoryNumber: '16' },
+  ]);
 });
 
 test("serves the last 24 hours of fires, with the caller's key when the server's is refused", SLOW, async () => {

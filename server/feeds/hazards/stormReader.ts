@@ -1,11 +1,13 @@
 import {
   type CycloneBudget,
   cycloneAdvisoryUrl,
+  forecastAdvisoriesOf,
   MAX_STORMS,
   parseStorm,
   type StormRecord,
 } from '../../../contract/cyclones.ts';
 import { wrapLongitude } from '../../../contract/geo.ts';
+import { HOUR_MS } from '../../upstream/upstream.ts';
 import { type Feature, numberWithin } from './arcGis.ts';
 
 /** The three map layers, each with the features of all storms. */
@@ -21,8 +23,15 @@ const KNOTS_PER_MPH = 0.869;
 const OUTLOOK_BASINS: Readonly<Record<string, string>> = { al: 'atlc', ep: 'epac', cp: 'cpac' };
 const NO_GEOMETRY = { geometryAdvisoryNumber: null, forecastPoints: [], track: null, cone: null };
 
+/** The map layers follow an advisory by some minutes. The last one of a storm has no forecast, however long we wait. */
+const GEOMETRY_DUE_MS = HOUR_MS;
+
 /** Joins the list of storms with their geometry. What the page would refuse costs the geometry, else the storm. */
-export function readStorms(entries: readonly unknown[], layers: StormLayers | null, site: string): StormRecord[] {
+export function readStorms(
+  entries: readonly unknown[],
+  layers: StormLayers | null,
+  { site, nowMs }: { site: string; nowMs: number },
+): StormRecord[] {
   const storms = new Map<string, StormRecord>();
   let budget: CycloneBudget = { positions: 0, forecastPoints: 0 };
   for (const entry of entries) {
@@ -30,7 +39,7 @@ export function readStorms(entries: readonly unknown[], layers: StormLayers | nu
       try {
         const spent = { ...budget };
         const advisory = readAdvisory(entry as Fields, site);
-        const storm = parseStorm({ ...advisory, ...readGeometry(advisory, usedLayers) }, spent, site);
+        const storm = parseStorm({ ...advisory, ...readGeometry(advisory, usedLayers, nowMs) }, spent, site);
         storms.set(storm.id, storm);
         budget = spent;
         break;
@@ -68,13 +77,21 @@ function readAdvisory(entry: Fields, site: string) {
   };
 }
 
-function readGeometry({ id, advisoryNumber }: { id: string; advisoryNumber: string }, layers: StormLayers | null) {
-  if (!layers) return { ...NO_GEOMETRY, geometryStatus: 'unavailable' };
+function readGeometry(
+  { id, advisoryNumber, issuedAt }: ReturnType<typeof readAdvisory>,
+  layers: StormLayers | null,
+  nowMs: number,
+) {
+  const isDue = nowMs - Date.parse(issuedAt ?? '') < GEOMETRY_DUE_MS;
+  const found = layers && forecastAdvisoriesOf(advisoryNumber).map((number) => findGeometry(id, number, layers));
+  return found?.find(Boolean) ?? { ...NO_GEOMETRY, geometryStatus: layers && isDue ? 'pending' : 'unavailable' };
+}
+
+function findGeometry(id: string, advisoryNumber: string, layers: StormLayers) {
   const ofAdvisory = (features: readonly Feature[]) =>
     features.filter(({ properties }) => isOfAdvisory(properties, id, advisoryNumber));
   const [points, tracks, cones] = [ofAdvisory(layers.points), ofAdvisory(layers.tracks), ofAdvisory(layers.cones)];
-  // The map layers follow an advisory by some minutes.
-  if (!points.length || !tracks.length || !cones.length) return { ...NO_GEOMETRY, geometryStatus: 'pending' };
+  if (!points.length || !tracks.length || !cones.length) return null;
 
   const byLeadTime = new Map(points.map((point) => [numberWithin(point.properties.tau, 0, 168), point]));
   byLeadTime.delete(null);

@@ -1,4 +1,4 @@
-import type { WeatherBounds, WeatherProductName } from '../../../contract/weather.ts';
+import { overlapOf, type WeatherBounds, type WeatherProductName } from '../../../contract/weather.ts';
 import { HttpError } from '../../http/httpError.ts';
 import { HOUR_MS, type Kept, MINUTE_MS, SECOND_MS, STALE_MS } from '../../upstream/upstream.ts';
 import type { FeedServices } from '../feed.ts';
@@ -35,7 +35,9 @@ export function createImageryFrames({ settings, upstream, now }: FeedServices) {
       staleMs: STALE_MS.weather,
       read(answer) {
         const { times, bounds } = readLayerOffer(answer.text(), origin.layer);
-        return { origin, times, bounds: bounds ?? IMAGERY_PRODUCTS[product].bounds };
+        const { bounds: ours } = IMAGERY_PRODUCTS[product];
+        // The service offers more than it has: beyond 60° the global clouds change their contrast from hour to hour.
+        return { origin, times, bounds: (bounds && overlapOf(bounds, ours)) ?? ours };
       },
     });
   }

@@ -12,7 +12,7 @@ export interface ImageryOrigin {
 export interface ImageryProduct {
   /** The first that answers is used. */
   readonly origins: readonly ImageryOrigin[];
-  /** For capabilities that name none. */
+  /** Nothing is asked for beyond these. */
   readonly bounds: WeatherBounds;
   /** Whether neighbouring pixels may be blended. Colours that stand for values may not. */
   readonly isSmooth: boolean;

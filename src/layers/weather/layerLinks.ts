@@ -10,7 +10,7 @@ const FLIGHT_SECONDS = 1.4;
 /** What the page lends to a weather layer, and who wants to hear when its card changes. */
 export class LayerLinks {
   shell: LayerShellServices | null = null;
-  dataManager: Pick<DataManager, 'refreshLayer'> | null = null;
+  dataManager: Pick<DataManager, 'refreshLayer' | 'refreshLayerStats'> | null = null;
   #listener: (() => void) | null = null;
 
   readonly setRowControlsListener = (listener: (() => void) | null): void => {

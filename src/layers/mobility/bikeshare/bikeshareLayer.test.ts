@@ -39,7 +39,7 @@ async function setUp({ status = 200, heightM = 3_000 } = {}) {
   layer.enable(viewer);
   onTestFinished(layer.disable);
   await countAt(heightM);
-  return { layer, server, countAt, click, card: () => entriesOf('bikeshare-selected')[0] };
+  return { layer, server, moveTo, countAt, click, card: () => entriesOf('bikeshare-selected')[0] };
 }
 
 test('stations stand on the ground floor, and their cards tell what is known and what is not', async () => {
@@ -60,6 +60,14 @@ test('the height gate opens at 48 km and closes at 52 km', async () => {
   const counts = [];
   for (const km of [49, 47.9, 51, 52.1, 49]) counts.push(await countAt(km * 1000));
   expect(counts).toEqual([0, 2, 2, 0, 0]);
+});
+
+test('the row says when no system is near, or the camera is too high for one', async () => {
+  const { layer, moveTo } = await setUp({ heightM: 60_000 });
+  expect(layer.getStats().statusMessage).toBe('Fly below 48 km to a covered city');
+  moveTo(0, -30, 3_000);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(layer.getStats().statusMessage).toMatch(/^No system near here · \d+ cities available$/);
 });
 
 test('a failed first load is tried again; a failed update keeps the stations and their age', async () => {

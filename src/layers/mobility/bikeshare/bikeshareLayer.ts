@@ -9,11 +9,10 @@ import { Lifetime } from '../../../lib/lifetime.ts';
 import { debounced, viewCenter, watchCamera } from '../cameraWatch.ts';
 import { evenSample } from '../evenSample.ts';
 import type { GbfsSource } from './gbfsSource.ts';
-import { NearbySystems, type StationCache } from './nearbySystems.ts';
+import { BIKESHARE_GATE_OPEN_M, NearbySystems, type StationCache } from './nearbySystems.ts';
 import { buildDetectionId, describeStation, stationAnalystRecord } from './stationLook.ts';
 import { StationPoints, type StationServices } from './stationPoints.ts';
 
-const BIKESHARE_GATE_OPEN_M = 48_000;
 const BIKESHARE_GATE_CLOSE_M = 52_000;
 const BIKESHARE_CAMERA_DEBOUNCE_MS = 340;
 

@@ -11,6 +11,7 @@ import {
 } from './gbfsStations.ts';
 import type { StationPoints } from './stationPoints.ts';
 
+export const BIKESHARE_GATE_OPEN_M = 48_000;
 const BIKESHARE_MIN_RANGE_KM = 100;
 /** Farther out, other towns may have systems of their own. */
 const CITY_RADIUS_KM = 30;
@@ -39,6 +40,7 @@ export class NearbySystems {
   readonly #onChange: () => void;
   readonly #active = new Map<string, ActiveSystem>();
   #lastUpdate: number | null = null;
+  #isTooHigh = true;
 
   constructor(source: GbfsSource, cache: StationCache, points: StationPoints, onChange: () => void) {
     this.#source = source;
@@ -47,8 +49,9 @@ export class NearbySystems {
     this.#onChange = onChange;
   }
 
-  /** Null drops them all. */
+  /** Null, for a view from too high, drops them all. */
   centerOn(center: LatLon | null): void {
+    this.#isTooHigh = center === null;
     const isInRange = ({ centerLat, centerLon, loadRadiusKm }: GbfsSystem) =>
       center !== null &&
       haversineKm(center.lat, center.lon, centerLat, centerLon) <= Math.max(BIKESHARE_MIN_RANGE_KM, loadRadiusKm);
@@ -81,6 +84,12 @@ export class NearbySystems {
 
   getStats(): LayerStats {
     const systems = [...this.#active.values()];
+    if (systems.length === 0) {
+      const statusMessage = this.#isTooHigh
+        ? `Fly below ${BIKESHARE_GATE_OPEN_M / 1000} km to a covered city`
+        : `No system near here · ${GBFS_CITIES.length} cities available`;
+      return { count: 0, lastUpdate: this.#lastUpdate, loading: false, status: 'zoom-in', statusMessage };
+    }
     const loading = systems.some(({ load }) => load);
     const error = systems.find((active) => active.error)?.error;
     return {

@@ -143,7 +143,8 @@ export function createDirectionsLayer({ source, clicks, pointer, ...services }: 
     if (!Object.hasOwn(ROUTE_MODES, mode)) return false;
     const { a, b } = params.clear === true ? { a: null, b: null } : state;
     const isSwapped = params.swap === true && a !== null && b !== null;
-    const isChanged = isSwapped || mode !== state.mode;
+    // After a failure the chosen mode is the user's way to try again.
+    const isChanged = isSwapped || mode !== state.mode || ('mode' in params && state.status === 'error');
     if (params.clear === true) clearDirections();
     state.mode = mode as RouteMode;
     if ('arm' in params) armEndpoint(params.arm === 'a' || params.arm === 'b' ? params.arm : null);

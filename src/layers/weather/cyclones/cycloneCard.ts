@@ -122,7 +122,10 @@ function linesOf(storm: StormRecord) {
 }
 
 function geometryText(storm: StormRecord): string {
-  if (hasCurrentGeometry(storm)) return 'Track and cone match this advisory';
+  if (hasCurrentGeometry(storm)) {
+    const { geometryAdvisoryNumber: number, advisoryNumber } = storm;
+    return number === advisoryNumber ? 'Track and cone match this advisory' : `Track and cone of advisory ${number}`;
+  }
   return storm.geometryStatus === 'pending'
     ? `Track/cone awaiting advisory ${storm.advisoryNumber}`
     : 'Track/cone unavailable';

@@ -51,7 +51,7 @@ const snapshot = (...storms: object[]) => ({
 
 test.each([
   { name: '<b>' },
-  { advisoryNumber: '12A' },
+  { advisoryNumber: '13A' },
   { geometryStatus: 'pending' },
   { forecastPoints: [POINT, POINT] },
   { cone: { type: 'Polygon', coordinates: [[...RING, [0, 0]]] } },

@@ -6,6 +6,7 @@ import type { LayerServices } from '../../../data/layerServices.ts';
 import type { LoadedArea } from '../../../data/loadedArea.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { openLink as openInNewTab } from '../../../lib/openLink.ts';
+import { flyToFreeView } from '../../../overlay/camera/freeView.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import { flyToWeather, LayerLinks } from '../layerLinks.ts';
 import { NewestRequest } from '../weatherRequests.ts';
@@ -74,7 +75,7 @@ export function createCycloneLayer({
     show();
     const { viewer, drawing } = on;
     const sphere = focus === true && drawing.getFocusSphere(selectedId);
-    if (sphere) flyToWeather(navigation, (duration) => viewer.camera.flyToBoundingSphere(sphere, { duration }));
+    if (sphere) flyToWeather(navigation, (duration) => flyToFreeView(viewer, sphere, { duration }));
     const url = advisory === true && selected()?.advisoryUrl;
     if (url) openLink(url);
   }

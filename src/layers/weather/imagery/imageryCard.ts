@@ -133,7 +133,11 @@ function observationLines({ shownTime, target, manifest, loading, nowMs }: Image
   return `${target ? 'History' : 'Latest observation'}: ${formatWeatherTime(shownTime)}\n${age}`;
 }
 
-function isOutsideCoverage({ centre, manifest, product }: ImageryState): boolean {
+export function isOutsideCoverage({
+  centre,
+  manifest,
+  product,
+}: Pick<ImageryState, 'centre' | 'manifest' | 'product'>): boolean {
   if (!centre || !manifest) return false;
   const [{ lat, lon }, { west, south, east, north }] = [centre, manifest.bounds];
   const { coveredArea } = PRODUCT_TRAITS[product];

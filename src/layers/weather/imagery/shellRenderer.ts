@@ -17,7 +17,7 @@ import {
 } from './weatherRenderer.ts';
 import { boundsKey } from './weatherSource.ts';
 
-/** Shows frames on a shell above 3D tiles: the whole frame, and a sharper window where the camera looks. */
+/** Shows frames on a shell above 3D tiles: the whole frame, and for radar a sharper window where the camera looks. */
 export function createShellWeatherRenderer(options: RendererOptions): WeatherRenderer {
   const { viewer, getHost, timeoutMs, fetchImpl } = options;
   const loader = new FrameLoader(options);
@@ -76,8 +76,8 @@ export function createShellWeatherRenderer(options: RendererOptions): WeatherRen
     if (!shown) return;
     const { frame, surface } = shown;
     const { product, bounds } = frame.snapshot;
-    // The global mosaic has no more detail than its whole image shows.
-    const wanted = product === 'clouds' ? null : chooseDetailWindow(viewBounds(viewer), bounds, box);
+    // Of the others the server has no more detail than the whole image shows.
+    const wanted = product === 'radar' ? chooseDetailWindow(viewBounds(viewer), bounds, box) : null;
     box = wanted;
     if (detail && detail.box !== wanted) dropDetail();
     const key = imageKey(frame, wanted);

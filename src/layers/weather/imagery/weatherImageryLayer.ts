@@ -13,7 +13,7 @@ import { NewestRequest } from '../weatherRequests.ts';
 import { mapCentre } from '../weatherView.ts';
 import { isCloudProduct } from './frameImages.ts';
 import { toRectangle } from './frameProviders.ts';
-import { type ImageryParams, imageryRowControls } from './imageryCard.ts';
+import { type ImageryParams, imageryRowControls, isOutsideCoverage } from './imageryCard.ts';
 import { PRODUCT_TRAITS } from './productTexts.ts';
 import type { WeatherRenderer } from './weatherRenderer.ts';
 import { createWeatherRendering } from './weatherRendering.ts';
@@ -195,6 +195,7 @@ export function createWeatherImageryLayer({
       motion = reducedMotionQuery();
       applyOpacity();
       lifetime.add(listenToScene(viewer.camera.moveEnd, id, rehome));
+      lifetime.add(listenToScene(viewer.camera.moveEnd, id, () => links.dataManager?.refreshLayerStats()));
       lifetime.listen(globalThis.window, 'zlm:map-stack-changed', rehome);
       lifetime.listen(globalThis.document, 'visibilitychange', () => void showWantedFrame());
       lifetime.listen(motion, 'change', clock.refresh);
@@ -236,12 +237,15 @@ export function createWeatherImageryLayer({
 
     getStats() {
       const observedAt = shownTime();
+      const error = errorText();
+      const isElsewhere = !error && isOutsideCoverage({ ...params, manifest, centre: on && mapCentre(on.viewer) });
       return {
         count: observedAt ? 1 : 0,
         countLabel: isLatest() ? 'Observed' : 'History',
         lastUpdate: observedAt ? Date.parse(observedAt) : null,
         loading: isLoading(),
-        error: errorText(),
+        error,
+        ...(isElsewhere && { status: 'empty', statusMessage: `Map center outside coverage · ${traits().coverage}` }),
         stale: Boolean(manifest?.stale) || isDelayed(),
         source: 'NOAA nowCOAST',
         observedAt,
