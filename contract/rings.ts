@@ -31,3 +31,25 @@ export function signedRingAreaKm2(ring: LonLatRing): number {
 export function ringAreaKm2(ring: LonLatRing): number {
   return Math.abs(signedRingAreaKm2(ring));
 }
+
+/** Takes the first line, and every line that continues it at either end, out of the list and joins them. */
+export function takeChain<Point>(lines: (readonly Point[])[], touch: (a: Point, b: Point) => boolean): Point[] {
+  const chain = [...(lines.shift() ?? [])];
+  for (let index = 0; index < lines.length; index++) {
+    if (!extendChain(chain, lines[index]!, touch)) continue;
+    lines.splice(index, 1);
+    index = -1;
+  }
+  return chain;
+}
+
+function extendChain<Point>(chain: Point[], line: readonly Point[], touch: (a: Point, b: Point) => boolean): boolean {
+  const [start, end, first, last] = [chain[0], chain.at(-1), line[0], line.at(-1)];
+  if (start === undefined || end === undefined || first === undefined || last === undefined) return false;
+  if (touch(end, first)) chain.push(...line.slice(1));
+  else if (touch(end, last)) chain.push(...line.slice(0, -1).reverse());
+  else if (touch(start, last)) chain.unshift(...line.slice(0, -1));
+  else if (touch(start, first)) chain.unshift(...line.slice(1).reverse());
+  else return false;
+  return true;
+}

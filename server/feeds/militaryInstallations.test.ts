@@ -17,6 +17,24 @@ test('views round one place share an answer, whose long outlines are thinned and
   expect((await call(path(30, 50))).status).toBe(400);
 });
 
+test("a relation's pieces are joined into its outer rings", async () => {
+  const point = (lat: number, lon: number) => ({ lat, lon });
+  const piece = (role: string, ...geometry: object[]) => ({ type: 'way', role, geometry });
+  const members = [
+    piece('outer', point(0, 0), point(0, 2), point(2, 2)),
+    piece('inner', point(1, 1), point(1, 1.5), point(1.5, 1.5), point(1, 1)),
+    piece('outer', point(5, 5), point(5, 6), point(6, 6), point(5, 5)),
+    piece('outer', point(0, 0), point(2, 0), point(2, 2)),
+    { type: 'node', role: 'entrance' },
+  ];
+  const fetchImpl = async () => Response.json({ elements: [{ type: 'relation', id: 1, members }] });
+  const { elements } = await (await serveFeed(militaryInstallations, { fetchImpl })(path(50, 51))).json();
+  expect(elements[0].rings).toEqual([
+    [point(0, 0), point(0, 2), point(2, 2), point(2, 0), point(0, 0)],
+    [point(5, 5), point(5, 6), point(6, 6), point(5, 5)],
+  ]);
+});
+
 test.each([
   ['rate_limited', () => new Response('<html>', { status: 429 })],
   ['timeout', () => new Response('<html>', { status: 504 })],

@@ -1,6 +1,7 @@
 import type { LatLon } from '../../../contract/geo.ts';
+import { takeChain } from '../../../contract/rings.ts';
 import { METRES_PER_FOOT } from '../../../contract/units.ts';
-import { flatDistanceM, polygonAreaM2, takeChain } from './areaGeometry.ts';
+import { flatDistanceM, polygonAreaM2 } from './areaGeometry.ts';
 import type { OsmElement } from './featureOutcome.ts';
 
 const SAME_POINT_DEG = 1e-7;

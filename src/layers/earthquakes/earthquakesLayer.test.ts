@@ -5,10 +5,11 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { createEarthquakeSource } from './earthquakeSource.ts';
 import { createEarthquakesLayer } from './earthquakesLayer.ts';
 
+const TIME = Date.now() - 2 * 3_600_000;
 const quake = (id: string | null, mag: number | null, coordinates: unknown[] = [142, 38, 10]) => ({
   id,
   geometry: { type: 'Point', coordinates },
-  properties: { mag, place: ' Honshu ', time: 5 },
+  properties: { mag, place: ' Honshu ', time: TIME },
 });
 
 function setUp(...answers: Response[]) {
@@ -21,7 +22,8 @@ function setUp(...answers: Response[]) {
     layer,
     viewer,
     update: () => layer.update(viewer, { signal: null }),
-    labels: () => entriesOf('earthquakes').map(({ id, title, accent }) => `${id} ${title} ${accent}`),
+    labels: () =>
+      entriesOf('earthquakes').map(({ id, title, details, accent }) => `${id} ${title} ${accent} ${details}`),
   };
 }
 
@@ -39,14 +41,18 @@ test('a weak, bad or repeated feature costs only itself', async () => {
   ];
   const { layer, update, labels } = setUp(Response.json({ features }));
   await update();
-  expect(labels()).toEqual(['a M6.0 rgb(255,165,0)', 'event-5 M2.5 rgb(255,0,0)', 'deep M4.0 rgb(255,255,0)']);
+  expect(labels()).toEqual([
+    'a M 6.0 rgb(255,165,0) 70 km deep · 2h ago',
+    'event-5 M 2.5 rgb(255,0,0) 2h ago',
+    'deep M 4.0 rgb(255,255,0) 300 km deep · 2h ago',
+  ]);
   expect(layer.getAnalystRecords(2)[1]).toEqual({
     id: 'QUAKE-0001',
     lat: -20,
     lon: -179,
     magnitude: 2.5,
     depthKm: null,
-    timeMs: 5,
+    timeMs: TIME,
     place: 'Honshu',
   });
 });

@@ -14,7 +14,7 @@ export interface EarthquakesLayerOptions extends Pick<LayerServices, 'overlay' |
   source: EarthquakeSource;
 }
 
-/** The earthquakes of the last day, each a disc with its magnitude above it. */
+/** The earthquakes of the last day, each a disc with its magnitude, depth and age above it. */
 export function createEarthquakesLayer({ source, overlay, render }: EarthquakesLayerOptions) {
   const discs = new CustomDataSource('earthquakes');
   const feed = createPolledFeed({ name: 'Earthquakes', load: (signal) => source.getSnapshot({ signal }), show });
@@ -29,7 +29,7 @@ export function createEarthquakesLayer({ source, overlay, render }: EarthquakesL
       for (const event of events) discs.entities.add(earthquakeEntity(event));
       drawn = events;
     }
-    const labels = events.map(earthquakeLabelEntry);
+    const labels = events.map((event) => earthquakeLabelEntry(event));
     overlay.setEntries(EARTHQUAKE_OVERLAY_SOURCE_ID, labels, { cohortLimit: 96, collisionCapacity: 48, moving: false });
     console.info(`[Data:Earthquakes] Updated: ${events.length} events (M2.5+)`);
     return events.length;

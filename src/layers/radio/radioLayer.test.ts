@@ -78,6 +78,26 @@ test('a dead stream falls back to the next, once; one chosen by hand says that i
   expect(sounding()).toEqual([]);
 });
 
+test('the dial holds the station that plays, with its neighbours on either side', async () => {
+  const { radio, refresh } = await setUp();
+  const stations = Array.from({ length: 1_500 }, (_, index) => station(`s${index}`, ((index * 7) % 1_500) / 10));
+  await refresh({ stations, acceptedGeneration: 6 });
+  expect(radio.getTunerStations()).toEqual(stations.slice(0, 750));
+
+  radio.selectStation('s1000');
+  const band = radio.getTunerStations();
+  const at = band.findIndex(({ id }) => id === 's1000');
+  const { lon } = band[at]!;
+  expect([band.length, ...band.slice(at - 1, at + 2).map((each) => Math.abs(each.lon - lon).toFixed(1))]).toEqual([
+    750,
+    '0.1',
+    '0.0',
+    '0.1',
+  ]);
+  radio.cycleStation(1, { stationIds: band.map(({ id }) => id), autoplay: false });
+  expect([radio.getUIState().selected, radio.getTunerStations()]).toEqual([band[at + 1], band]);
+});
+
 test('no bad answer takes the stations away', async () => {
   const { refresh, state } = await setUp();
   await refresh({ stations: [], acceptedGeneration: 4 });

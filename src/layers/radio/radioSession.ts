@@ -68,6 +68,8 @@ export function createRadioSession({
   let stations: readonly RadioStation[] = [];
   let categories = buildRadioCategories(stations);
   let visible = stations;
+  /** What the dial holds of the visible stations. */
+  let band = { of: visible, stations: visible };
   let filter = 'all';
   let selected: RadioStation | null = null;
   let attempt: Required<ByWhom> | null = null;
@@ -102,6 +104,18 @@ export function createRadioSession({
   function rankedVisibleStations(): RadioStation[] {
     const anchor = view.anchor();
     return rankRadioStationsForViewport(visible, anchor, { preferEnglish: anchor?.globalView });
+  }
+
+  /** The first stations of the directory; if the selected one isn't among them, it and those round it on the Earth. */
+  function tunerBand(): readonly RadioStation[] {
+    if (band.of !== visible) band = { of: visible, stations: visible.slice(0, RADIO_TUNER_BAND_LIMIT) };
+    if (selected && !band.stations.includes(selected) && visible.includes(selected)) {
+      const others = rankRadioStationsForViewport(visible, selected).filter((station) => station !== selected);
+      const sides = others.slice(0, RADIO_TUNER_BAND_LIMIT - 1);
+      const side = (parity: number) => sides.filter((_, index) => index % 2 === parity);
+      band = { of: visible, stations: [...side(1).reverse(), selected, ...side(0)] };
+    }
+    return band.stations;
   }
 
   /** `then` is the station to fall back to. */
@@ -228,9 +242,7 @@ export function createRadioSession({
     },
 
     getTunerStations: (limit = RADIO_TUNER_BAND_LIMIT) =>
-      isAllowed() && canTune()
-        ? visible.slice(0, Math.min(limit || RADIO_TUNER_BAND_LIMIT, RADIO_TUNER_BAND_LIMIT))
-        : [],
+      isAllowed() && canTune() ? tunerBand().slice(0, limit || RADIO_TUNER_BAND_LIMIT) : [],
 
     beginTuning(): boolean {
       if (!isAllowed() || !canTune() || visible.length === 0) return false;

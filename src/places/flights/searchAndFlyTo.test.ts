@@ -4,6 +4,7 @@ import { degrees } from '../../../contract/geo.ts';
 import { armClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { endFlightsOnGesture, protectFlight } from '../../overlay/camera/globeGesture.ts';
 import { type Place, placeBox } from '../search/place.ts';
+import { createPlaceSearch } from '../search/placeSearch.ts';
 import { searchFinding, square, testFeatures, testPacks, testViewer } from '../testing/testPlaces.ts';
 import { CANCELLED_SEARCH } from './flight.ts';
 import { findPoiByName, flyToPOI } from './presetFlights.ts';
@@ -66,6 +67,16 @@ test('a tower is framed by its size, on the measured ground', async () => {
   expect(degrees(close.offset.pitch)).toBeCloseTo(-12);
   const { cityId, index } = findPoiByName('fly me to the Empire State Building please')!;
   expect(flyToPOI(testViewer(0, 0, 1).viewer, cityId, index)?.range).toBeCloseTo(985, -1);
+});
+
+test('a place near the view stays, whichever geocoder found it, and costs no text search', async () => {
+  const textSearch = vi.fn(async () => []);
+  const { geocode } = searchFinding({ name: 'Mill Road', types: ['route'] });
+  const placeSearch = createPlaceSearch({
+    providers: { geocode: [searchFinding(null), { geocode }], textSearch },
+  });
+  expect((await fly(null, { placeSearch })).answer).toMatchObject({ navigationMode: 'street-corridor' });
+  expect(textSearch).not.toHaveBeenCalled();
 });
 
 test('a miss, an outage and a refusal differ, and none moves the camera', async () => {

@@ -89,11 +89,11 @@ async function findPlace(viewer: GlobeViewer, query: string, options: SearchFlig
     signal,
   } = options;
   signal?.throwIfAborted();
-  const { place, answered, fallbackUsed } = await placeSearch.geocode(query, { bias: viewportBias(viewer), signal });
+  const { place, answered } = await placeSearch.geocode(query, { bias: viewportBias(viewer), signal });
   signal?.throwIfAborted();
   if (place?.exact) return place;
 
-  const point = place && !fallbackUsed ? { lat: place.lat, lon: place.lng } : null;
+  const point = place && { lat: place.lat, lon: place.lng };
   const hit = await recoverNearView(viewer, query, point, signal, placeSearch);
   signal?.throwIfAborted();
   const label = hit?.label || place?.label || query;

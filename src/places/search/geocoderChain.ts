@@ -35,7 +35,7 @@ export function createGeocoderChain({
         if (signal.aborted) return UNANSWERED;
         throw error;
       });
-      if (outcome.place) return { place: outcome.place, answered: true, fallbackUsed: index > 0 };
+      if (outcome.place) return { place: outcome.place, answered: true };
       answered &&= outcome.answered;
     }
     return { place: null, answered };

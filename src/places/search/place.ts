@@ -19,8 +19,6 @@ export interface GeocodeOutcome {
   readonly place: Place | null;
   /** False when a service failed, so that a missing place proves nothing. */
   readonly answered: boolean;
-  /** The place came from any geocoder but the chain's first. */
-  readonly fallbackUsed?: boolean;
 }
 
 export interface GeocodeOptions {

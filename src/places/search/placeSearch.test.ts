@@ -101,7 +101,7 @@ test('a geocoder that hangs leaves time for the next', async () => {
     { geocode: async () => ({ place, answered: true }) },
   ];
   const chain = createGeocoderChain({ providers, timeoutMs: 50 });
-  expect(await chain.geocode('oakton')).toMatchObject({ place, fallbackUsed: true });
+  expect(await chain.geocode('oakton')).toMatchObject({ place });
 });
 
 test("an owner's Nominatim replaces Google in both directions", async () => {

@@ -17,6 +17,8 @@ const KEY_MOVES: Readonly<Record<string, (slot: number, max: number) => number>>
   End: (_, max) => max,
 };
 
+const LABEL_HALF_PX = 16;
+
 /** The dial. An invisible slider lies over it and takes pointer, keys and screen readers. Letting go plays the station. */
 export function createTunerDial(radio: RadioLayer, lifetime: Lifetime) {
   const [tuner, scale, slider] = [
@@ -43,6 +45,9 @@ export function createTunerDial(radio: RadioLayer, lifetime: Lifetime) {
         tick.style.left = `${xPx}px`;
         tick.textContent = label;
         tick.classList.toggle('is-current', current);
+        // Centred on its tick, the first or last number would be cut off.
+        tick.classList.toggle('is-first', xPx >= 0 && xPx < LABEL_HALF_PX);
+        tick.classList.toggle('is-last', xPx <= scale.clientWidth && xPx > scale.clientWidth - LABEL_HALF_PX);
       },
     });
     slider.max = String(Math.max(0, band.length - 1));

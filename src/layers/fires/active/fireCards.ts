@@ -62,6 +62,8 @@ export function buildFireCard(
       ...cellText(cell, nowMs),
       id: `cell:${cell.latCell}:${cell.lonCell}`,
       priority: cell.maxFrp,
+      // It has nothing to open, and keeps the click from the ground, which would end the selection.
+      interactive: true,
     };
   }
   const { fire } = mark;

@@ -8,13 +8,17 @@ type Named = Pick<PerimeterRecord, 'name' | 'state' | 'complexName'>;
 
 const pagePrefix = () => `${outsideAddress('incidentPages')}/node/`;
 
-/** "2024 Park Fire" and "PARK" are the same. */
-function normalizeIncidentTitle(title: string): string {
+/** "2024 Park Fire", "2024-Park", "Park Fire 2024", "Park (CA-BTU-012345)" and "PARK" are the same. */
+function normalizeIncidentTitle(title: string, unit = ''): string {
+  const [, state, office] = /^([a-z]{2})-?([a-z0-9]{2,4})$/i.exec(unit.trim()) ?? [];
+  const unitAtEnd = state && new RegExp(`[ (-]+${state}-?${office}(-\\d{1,9})?\\)?$`, 'i');
   return title
-    .toLowerCase()
     .trim()
     .replace(/\s+/g, ' ')
-    .replace(/^(19|20)\d\d /, '')
+    .replace(unitAtEnd || /$^/, '')
+    .toLowerCase()
+    .replace(/^(19|20)\d\d( ?- ?| )(?=.)/, '')
+    .replace(/(?<=.)( ?- ?| )(19|20)\d\d$/, '')
     .replace(/ fire$/, '');
 }
 
@@ -26,7 +30,7 @@ function matchIncidentPage(index: readonly IncidentIndexEntry[], { name, state }
   const ids = index
     .filter(
       ({ incident_title, tau }) =>
-        normalizeIncidentTitle(incident_title) === title && tau.toUpperCase().startsWith(code ?? ''),
+        normalizeIncidentTitle(incident_title, tau) === title && tau.toUpperCase().startsWith(code ?? ''),
     )
     .map(({ incident_id }) => String(incident_id))
     .filter((id) => /^\d+$/.test(id))

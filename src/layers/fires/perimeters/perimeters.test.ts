@@ -14,12 +14,20 @@ const INDEX = [
   { incident_id: '812', incident_title: 'PARK  FIRE', tau: 'caLNF' },
   { incident_id: 'A12', incident_title: 'Smith', tau: 'CABTU' },
   { incident_id: 7, incident_title: 'Big Complex', tau: 'ORUPF' },
+  { incident_id: 8, incident_title: '2026 - Talbot Fire', tau: 'NESFF' },
+  { incident_id: 9, incident_title: 'Long Ridge Fire 2026', tau: 'UTMLF' },
+  { incident_id: 10, incident_title: 'MP 18 (CA-HVT-000753)', tau: 'CAHVT' },
+  { incident_id: 11, incident_title: 'Elk AZTNF', tau: 'AZTNF' },
 ];
 
 test.each([
   [{ name: 'Park' }, null],
   [{ name: 'Park', state: 'US-CA' }, '812'],
   [{ name: 'Park Fire', state: 'US-OR' }, null],
+  [{ name: 'Talbot' }, '8'],
+  [{ name: 'Long Ridge' }, '9'],
+  [{ name: 'MP 18' }, '10'],
+  [{ name: 'ELK' }, '11'],
   [{ name: 'Smith', complexName: 'BIG COMPLEX' }, '7'],
 ])('%j has the page %s', (incident, id) => {
   expect(incidentIdFromLink(matchIncidentPageWithComplex(INDEX, incident) ?? '')).toBe(id);

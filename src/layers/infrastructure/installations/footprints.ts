@@ -33,7 +33,7 @@ export function createFootprints(context: EntityContext, positionOf: (record: In
   function add(record: InstallationRecord): Drawn {
     const { id, name, latitude, longitude } = record;
     const color = Color.fromCssColorString(colorFor(record)).withAlpha(0.85);
-    const lines = record.outlineLines ?? (record.footprint ? [record.footprint] : []);
+    const lines = record.outlineLines ?? polygonsOf(record).flat();
     const outlines = lines.map((line, index) => entities.add(groundLine(`${id}:outline:${index}`, line, color)));
     const dot = entities.add({
       id,

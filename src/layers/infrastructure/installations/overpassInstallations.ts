@@ -28,6 +28,7 @@ const Box = v.object({
   maxlon: numberBetween(-180, 180),
 });
 const Outline = v.pipe(v.array(Point), v.minLength(3), v.maxLength(MAX_FOOTPRINT_POINTS));
+const Rings = v.pipe(v.array(Outline), v.minLength(1));
 const Element = v.looseObject({
   type: v.picklist(['node', 'way', 'relation']),
   id: v.pipe(v.number(), v.safeInteger()),
@@ -51,7 +52,7 @@ export function parseOverpassInstallations({ elements, retrievedAt }: Answer) {
   const records = new Map<string, InstallationRecord>();
   for (const element of elements) {
     if (!v.is(Element, element)) continue;
-    const { type, tags, geometry } = element;
+    const { type, tags, geometry, rings } = element;
     const id = `osm:${type}:${element.id}`;
     const tagged = tags.military?.toLowerCase() ?? '';
     const landuse = tags.landuse === 'military' ? 'military_land' : null;
@@ -69,7 +70,8 @@ export function parseOverpassInstallations({ elements, retrievedAt }: Answer) {
       hasOwnName: Boolean(ownName),
       latitude: place.lat,
       longitude: place.lon,
-      footprint: v.is(Outline, geometry) ? geometry.map(({ lon, lat }): LonLat => [lon, lat]) : null,
+      footprint: v.is(Outline, geometry) ? geometry.map(toLonLat) : null,
+      footprints: v.is(Rings, rings) ? rings.map((ring) => [ring.map(toLonLat)]) : undefined,
       sources: [{ name: 'OpenStreetMap', id: `${type}/${element.id}`, retrievedAt }],
       validation: 'unreviewed',
       retrievedAt,
@@ -77,6 +79,8 @@ export function parseOverpassInstallations({ elements, retrievedAt }: Answer) {
   }
   return { records: [...records.values()], droppedCount: elements.length - records.size };
 }
+
+const toLonLat = ({ lon, lat }: v.InferOutput<typeof Point>): LonLat => [lon, lat];
 
 function overpassElementPosition(element: Record<string, unknown>): v.InferOutput<typeof Point> | null {
   const { center, bounds } = element;
