@@ -1,3 +1,4 @@
+import { navigation } from '../../app/navigation.ts';
 import type { CctvLayer } from '../../layers/cameras/cctv/cctvLayer.ts';
 import { isVideoFeedType } from '../../layers/cameras/cctv/model/pose.ts';
 import type { CctvCameraState, CctvListEntry, CctvUiState } from '../../layers/cameras/cctv/presenter.ts';
@@ -11,8 +12,6 @@ import { CctvSummary, CctvSyncChip } from './cctvProgress.ts';
 export interface CctvActions extends CalibrationActions {
   /** Without a target, to the opposite state. True when the layer ends up as asked. */
   toggleEnabled(target?: boolean): Promise<boolean>;
-  /** `pick` makes a camera active and names it; `fly` runs only if the view may be taken. */
-  runExplicitFocus(pick: () => string | null, fly: (cameraId: string) => unknown): unknown;
   expandPanel(): void;
 }
 
@@ -85,9 +84,9 @@ export class CctvControls {
     const onClick = (name: string, action: (state: CctvUiState) => unknown) =>
       this.#lifetime.listen(cctvElement(`${name}-btn`), 'click', () => this.#state && action(this.#state));
     onClick('enable', () => toggleEnabled());
-    onClick('nearest', () => this.#flyTo(() => this.#cctv.focusNearest({ focus: false }), 1.8));
-    onClick('prev', () => this.#flyTo(() => this.#step(-1), 1.4));
-    onClick('next', () => this.#flyTo(() => this.#step(1), 1.4));
+    onClick('nearest', () => this.#flyTo(this.#cctv.focusNearest({ focus: false }), 1.8));
+    onClick('prev', () => this.#flyTo(this.#step(-1), 1.4));
+    onClick('next', () => this.#flyTo(this.#step(1), 1.4));
     onClick('focus', ({ activeCameraId }) => activeCameraId && this.#choose(activeCameraId, 1.9));
     onClick('coverage', ({ coverageMode }) => setParams({ coverageMode: COVERAGE[coverageMode].next }));
     onClick('auto-hop', ({ autoHop }) => setParams({ autoHop: !autoHop }));
@@ -108,12 +107,12 @@ export class CctvControls {
     this.#lifetime.listen(this.#select, 'change', () => this.#choose(this.#select.value, 2.2));
   }
 
-  #flyTo(pick: () => string | null, seconds: number): void {
-    this.#actions.runExplicitFocus(pick, (id) => this.#cctv.focusCamera(id, seconds));
+  #flyTo(cameraId: string | null, seconds: number): void {
+    if (cameraId) navigation.order('camera', () => this.#cctv.focusCamera(cameraId, seconds));
   }
 
   #choose(id: string, seconds: number): void {
-    this.#flyTo(() => (this.#cctv.selectCamera(id) ? id : null), seconds);
+    this.#flyTo(this.#cctv.selectCamera(id) ? id : null, seconds);
     this.#actions.setParams({ selectedCameraId: id });
   }
 

@@ -1,3 +1,4 @@
+import { navigation } from '../../../app/navigation.ts';
 import type { CctvLayer } from '../../../layers/cameras/cctv/cctvLayer.ts';
 import { CCTV_LAYER_ID, isCockpitMode } from '../../../layers/cameras/cctv/cctvState.ts';
 import {
@@ -19,8 +20,6 @@ declare module '../shellSubject.ts' {
   interface SubjectOperations {
     /** Without a target, to the opposite state. True when the layer ends up as asked. */
     toggleCctvEnabled(target?: boolean): Promise<boolean>;
-    /** Flies to the camera that `getCamera` names, if the view may be taken. */
-    runExplicitCctvFocus<T>(getCamera: () => string | null, run: (cameraId: string) => T): T | false;
   }
 }
 
@@ -37,21 +36,17 @@ export const cctv: ShellSubject = {
         setParams: (params) =>
           parts.bindings.dataManager?.setLayerParams(CCTV_LAYER_ID, params, { origin: 'user' }) ?? false,
         toggleEnabled: (target) => toggleCctvEnabled(parts, target),
-        runExplicitFocus: (pick, fly) => runExplicitCctvFocus(parts, pick, fly),
         expandPanel: () => parts.panels.setPanelCollapsed('cctv-panel', false),
         showToast: (text) => parts.feedback.showToast(text),
       },
     });
     parts.lifetime.listen(window, CCTV_FOCUS_REQUEST_EVENT, ({ detail }) => {
-      const fly = (id: string) => layer.focusCamera(id, CCTV_WORLD_CLICK_FOCUS_DURATION_SEC);
-      runExplicitCctvFocus(parts, () => detail?.cameraId, fly);
+      const cameraId = detail?.cameraId;
+      if (cameraId) navigation.order('camera', () => layer.focusCamera(cameraId, CCTV_WORLD_CLICK_FOCUS_DURATION_SEC));
     });
   },
   connect: ({ cctvControls }) => cctvControls?.connect(),
-  operations: (parts) => ({
-    toggleCctvEnabled: (target) => toggleCctvEnabled(parts, target),
-    runExplicitCctvFocus: (getCamera, run) => runExplicitCctvFocus(parts, getCamera, run),
-  }),
+  operations: (parts) => ({ toggleCctvEnabled: (target) => toggleCctvEnabled(parts, target) }),
   tearDown: ({ cctvControls }) => cctvControls?.destroy(),
 };
 
@@ -73,19 +68,9 @@ export async function toggleCctvEnabled(parts: ShellParts, target?: boolean): Pr
     readOwnership: () => ({ trackedEntity: viewer.trackedEntity, cockpitActive: isCockpitMode() }),
     shouldFocus: () => !lifetime.destroyed && isOn() && !layer.getUIState().activeCameraChosen,
     activate: () => layer.focusNearest({ focus: false }),
-    fly: (id) =>
-      runExplicitCctvFocus(
-        parts,
-        () => id,
-        () => layer.focusCamera(id, SWITCH_ON_FOCUS_SEC),
-      ),
+    fly: (id) => navigation.order('camera', () => layer.focusCamera(id, SWITCH_ON_FOCUS_SEC)),
   });
   return wanted === isOn();
-}
-
-function runExplicitCctvFocus<T>(parts: ShellParts, getCamera: () => string | null, run: (id: string) => T): T | false {
-  const cameraId = parts.lifetime.destroyed ? null : getCamera();
-  return cameraId ? parts.navigation.order('camera', () => run(cameraId)) : false;
 }
 
 const layerOf = ({ layers }: ShellParts) => layers.cctvLayer as CctvLayer | undefined;
