@@ -64,13 +64,13 @@ interface ReleaseOptions {
  * waited for an answer compares the generation it was given before it touches the camera.
  */
 export class NavigationCoordinator implements Navigation {
-  navigationGeneration = 0;
   /** The search that the search box shows as running. */
   activeLocationSearchGeneration: number | null = null;
 
   readonly #options: NavigationCoordinatorOptions;
   readonly #tracking: TrackingLayers;
-  readonly #cameraHandoffs = createProductState(() => ({ generation: this.navigationGeneration }));
+  #generation = 0;
+  readonly #cameraHandoffs = createProductState(() => ({ generation: this.#generation }));
   #disposed = false;
 
   constructor(options: NavigationCoordinatorOptions) {
@@ -83,8 +83,8 @@ export class NavigationCoordinator implements Navigation {
     const { viewer, cancelClearanceLift, cancelOrientation, clearLocation } = this.#options;
     cancelClearanceLift?.(viewer);
     cancelOrientation?.();
-    this.navigationGeneration += 1;
-    const generation = this.navigationGeneration;
+    this.#generation += 1;
+    const generation = this.#generation;
     this.#cameraHandoffs.publish();
     if (clearSearchedLocation) clearLocation?.();
     if (cancelPendingSelection) this.#cancelPendingSelection();
@@ -139,7 +139,7 @@ export class NavigationCoordinator implements Navigation {
       cancelPendingSelection: keep !== 'pending',
       clearSearchedLocation: false,
     });
-    const isCurrent = () => generation === this.navigationGeneration;
+    const isCurrent = () => generation === this.#generation;
     return {
       generation,
       isCurrent,

@@ -1,6 +1,7 @@
 import { Cartesian3, EasingFunction, Math as EngineMath } from '@cesium/engine';
 import { heightAboveGround } from '../../app/ground/heightAboveGround.ts';
 import type { TerrainHeights } from '../../app/ground/terrainHeights.ts';
+import type { NavigationTicket } from '../../app/navigation.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
@@ -31,8 +32,6 @@ export type RestoredSettings = Partial<VisualShareState> & {
 export interface ShareLinkManagerOptions {
   /** Applies the settings of a shared view. */
   onRestore?: (settings: RestoredSettings) => unknown;
-  /** Whether nobody moved the camera since this ticket was given. */
-  isNavigationCurrent?: (token: unknown) => boolean;
   /** Ends the camera flight that the manager started. */
   cancelOwnedNavigation?: () => void;
   /** Keeps a shared view out of the mountains. */
@@ -87,7 +86,7 @@ export type PublishedSettings = Partial<{
 }>;
 
 interface CameraFlight {
-  readonly navigationToken: unknown;
+  readonly ticket: NavigationTicket;
   readonly settle: (outcome: CameraOutcome) => void;
 }
 
@@ -159,13 +158,13 @@ export class ShareLinkManager {
     return { ...state, restoreAuthority: { visual, map, panels: new Map(panels) } };
   }
 
-  /** Shows a shared view, apart from its layers. Resolves once the camera has arrived or was taken over. */
-  async applyState(
-    state: InitialShareState | null,
-    { applyCamera = true, navigationToken = null }: { applyCamera?: boolean; navigationToken?: unknown } = {},
-  ): Promise<ShareApplyResult> {
+  /**
+   * Shows a shared view, apart from its layers. Without the right to the camera, that stays where it is. Resolves once
+   * the camera has arrived or was taken over.
+   */
+  async applyState(state: InitialShareState | null, ticket: NavigationTicket | null): Promise<ShareApplyResult> {
     if (this.#destroyed || !state) return { succeeded: false, reason: 'unavailable' };
-    const flight = applyCamera ? this.#flyTo(state, navigationToken) : 'skipped';
+    const flight = ticket ? this.#flyTo(state, ticket) : 'skipped';
 
     const { lat, lon, alt, heading, pitch, roll, mapStack, panelState, restoreAuthority, ...others } = state;
     const { layerState, layerStateInvalid, sharedAtMs, ...visual } = others;
@@ -279,7 +278,7 @@ export class ShareLinkManager {
     clearTimeout(this.#timer);
     const flight = this.#flight;
     flight?.settle('destroyed');
-    if (flight && this.#isCurrent(flight)) this.#options.cancelOwnedNavigation?.();
+    if (flight?.ticket.isCurrent()) this.#options.cancelOwnedNavigation?.();
     for (const cleanup of this.#cleanups) cleanup();
     this.#readLayerState = this.#readPanelState = this.#readStyleParams = null;
   }
@@ -320,17 +319,17 @@ export class ShareLinkManager {
   }
 
   /** Resolves with what became of the flight; never rejects. */
-  async #flyTo(shared: CameraPose, navigationToken: unknown): Promise<CameraOutcome> {
+  async #flyTo(shared: CameraPose, ticket: NavigationTicket): Promise<CameraOutcome> {
     const { terrain } = this.#options;
     const { lat, lon, alt, ...direction } = reachablePose(shared);
     const height = terrain ? await heightAboveGround(terrain, { lat, lon, heightM: alt }) : alt;
     if (this.#destroyed) return 'destroyed';
-    if (!this.#isCurrent({ navigationToken })) return 'superseded';
+    if (!ticket.isCurrent()) return 'superseded';
     const { camera } = this.#viewer;
     const pose = toEngineView({ lat, lon, alt: height, ...direction });
     return new Promise((resolve) => {
       const flight: CameraFlight = {
-        navigationToken,
+        ticket,
         settle: (outcome) => {
           if (this.#flight === flight) this.#flight = null;
           resolve(outcome);
@@ -342,7 +341,7 @@ export class ShareLinkManager {
         duration: 3,
         easingFunction: EasingFunction.CUBIC_IN_OUT,
         complete: () => {
-          if (this.#flight !== flight || !this.#isCurrent(flight)) return flight.settle('superseded');
+          if (this.#flight !== flight || !ticket.isCurrent()) return flight.settle('superseded');
           camera.setView(pose);
           governorRequestRender('shared-view');
           flight.settle('applied');
@@ -350,10 +349,6 @@ export class ShareLinkManager {
         cancel: () => flight.settle('cancelled'),
       });
     });
-  }
-
-  #isCurrent({ navigationToken }: Pick<CameraFlight, 'navigationToken'>): boolean {
-    return this.#options.isNavigationCurrent?.(navigationToken) ?? true;
   }
 }
 

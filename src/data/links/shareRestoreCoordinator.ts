@@ -172,8 +172,7 @@ export class ShareRestoreCoordinator {
     const links = this.#links!;
     const ticket = this.#ticket;
     try {
-      const applyCamera = ticket?.claim() ?? false;
-      const share = await links.applyState(this.#shareState, { applyCamera, navigationToken: ticket?.generation });
+      const share = await links.applyState(this.#shareState, ticket?.claim() ? ticket : null);
       const layers = await this.#waitForLayers();
       const tracking =
         share.camera === 'applied'

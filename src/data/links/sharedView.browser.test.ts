@@ -49,7 +49,6 @@ function openPage(
     layerState: { storage, ...options.layerState },
   });
   const links = new ShareLinkManager(viewer, {
-    isNavigationCurrent: (token) => token === navigation.navigationGeneration,
     cancelOwnedNavigation: () => viewer.camera.cancelFlight(),
     onRestore: (settings) => {
       mapStack = settings.mapStack ?? mapStack;

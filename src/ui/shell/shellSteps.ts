@@ -106,10 +106,9 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   },
 
   function shareLinks(parts) {
-    const { viewer, navigation, restore, mapStackController, surface } = parts;
+    const { viewer, restore, mapStackController, surface } = parts;
     parts.links = new ShareLinkManager(viewer, {
       onRestore: (settings) => restoreSettings(parts, settings),
-      isNavigationCurrent: (ticket) => ticket === navigation.navigationGeneration,
       cancelOwnedNavigation: () => viewer.camera.cancelFlight(),
       terrain: surface.terrain,
     });
