@@ -196,7 +196,9 @@ describe('a shared follow', () => {
   async function share({
     answer = { status: 'missing', reason: 'target-absent-from-snapshot' } as TrackingRestoreResult,
     createdAgoMs = null as number | null,
+    isFromStorage = false,
   } = {}) {
+    const state = stateWith(['flights'], { flights: { selectedFlightsTrackingId: 'abc123' } });
     let nowMs = 1_000_000_000;
     const statuses: TrackingRestoreStatus[] = [];
     let follows: string | null = null;
@@ -216,11 +218,12 @@ describe('a shared follow', () => {
       now: () => nowMs,
       setTimer: (callback, ms) => setTimeout(callback, ms),
       onTrackingRestoreStatus: (status) => statuses.push(status),
+      ...(isFromStorage && { stored: serializeStoredLayerState(state) }),
     });
     await page.coordinator.start({
-      shareLayerState: stateWith(['flights'], { flights: { selectedFlightsTrackingId: 'abc123' } }),
+      shareLayerState: isFromStorage ? null : state,
       shareCreatedAtMs: createdAgoMs === null ? null : nowMs - createdAgoMs,
-      allowLocalState: false,
+      allowLocalState: isFromStorage,
     });
     return {
       ...page,
@@ -291,14 +294,14 @@ describe('a shared follow', () => {
     vi.useRealTimers();
   });
 
-  test('is a matter of links alone', async () => {
-    const { coordinator } = setUp([plainLayer('flights')], {
-      stored: serializeStoredLayerState(stateWith(['flights'], { flights: { selectedFlightsTrackingId: 'abc123' } })),
-    });
-    await coordinator.start();
-    await expect(coordinator.restoreShareTrackingSelection()).resolves.toEqual({
-      status: 'skipped',
-      reason: 'no-shared-target',
-    });
+  test('of the last visit waits no longer than one of a link, and the browser then forgets it', async () => {
+    vi.useFakeTimers();
+    const page = await share({ isFromStorage: true });
+    await vi.advanceTimersByTimeAsync(0);
+    expect([page.classifications(), page.stored()]).toEqual([['pending'], expect.stringContaining('abc123')]);
+    await page.pass(100_000);
+    expect(page.classifications()).toEqual(['pending', 'unavailable']);
+    expect(page.stored()).toBe(serializeStoredLayerState(stateWith(['flights'])));
+    vi.useRealTimers();
   });
 });

@@ -6,6 +6,7 @@ import {
   cloneLayerState,
   createDefaultLayerState,
   LAYER_STATE_STORAGE_KEY,
+  type LayerOptions,
   type LayerState,
   layerOptionsForRestore,
   normalizeLayerState,
@@ -36,12 +37,23 @@ export interface LayerStateLinks {
   onLayerStateChange(): void;
 }
 
+/** A context mode shows its own layers, and only puts those of the user aside. */
+export interface ShownMode {
+  /** The layers that links carry in place of the user's own; null outside a mode. */
+  readLayerIds(): readonly string[] | null;
+  /** The user's own layers, when the page was reloaded in a mode. */
+  readonly reloadedLayers: LayerState | null;
+  /** Told of every change of the user's own layers. */
+  keepLayers(state: LayerState): void;
+}
+
 export interface LayerStateCoordinatorOptions {
   storage?: SafeStorage;
   /** Awaited before any layer is restored. */
   restoreGate?: Promise<unknown> | (() => Promise<unknown>) | null;
   onDurableStateChange?: (state: LayerState) => void;
   onTrackingRestoreStatus?: (status: TrackingRestoreStatus) => void;
+  shownMode?: ShownMode;
   /** The browser refused to keep a change. */
   onSaveFailed?: () => void;
   now?: () => number;
@@ -56,6 +68,12 @@ export type RestoredLayer = Omit<LayerRestoreResult, 'phase' | 'cancellationReas
 };
 
 type RestoreOrigin = (typeof LAYER_RESTORE_ORIGINS)[keyof typeof LAYER_RESTORE_ORIGINS];
+
+interface RestoreTarget {
+  readonly options: LayerOptions;
+  readonly enabled: boolean;
+  readonly origin: RestoreOrigin;
+}
 
 /**
  * Owns the layers and options that the user wants: restores them from a link or from the browser when the page opens,
@@ -74,6 +92,8 @@ export class LayerStateCoordinator {
   readonly #unsubscribes: (() => void)[];
   readonly #restoreControllers = new Map<string, AbortController>();
   #durableState = createDefaultLayerState();
+  /** What a reloaded context mode followed, until it is followed again. The user's own layers may be without it. */
+  #modeFollow: LayerState | null = null;
   #source: LayerStateSource = 'defaults';
   #shareCreatedAtMs: number | null = null;
   /** What the browser keeps is the state of this page, and follows it. */
@@ -94,10 +114,20 @@ export class LayerStateCoordinator {
     this.#storage = options.storage ?? safeStorage();
     this.#tracking = createSharedTracking({
       dataManager,
-      readSharedState: () => (this.#source === 'share' && !this.#destroyed ? this.#durableState : null),
-      replaceState: (state) => (this.#hasOwnChanges ? this.#commit(state) : this.#replaceState(state)),
+      readRestoredState: () => {
+        const isRestored = this.#source === 'share' || this.#source === 'local';
+        return isRestored && !this.#destroyed ? (this.#modeFollow ?? this.#durableState) : null;
+      },
+      replaceState: (state) => {
+        if (this.#modeFollow) this.#endModeFollow();
+        else if (this.#hasOwnChanges) this.#commit(state);
+        else this.#replaceState(state);
+      },
       readCreatedAtMs: () => this.#shareCreatedAtMs,
-      onStatus: (status) => attempt(() => options.onTrackingRestoreStatus?.(status)),
+      onStatus: (status) => {
+        if (status.classification !== 'pending') this.#endModeFollow();
+        attempt(() => options.onTrackingRestoreStatus?.(status));
+      },
       now: options.now ?? Date.now,
       setTimer: options.setTimer ?? setTimeout,
       clearTimer: options.clearTimer ?? ((id) => clearTimeout(id as number)),
@@ -142,12 +172,15 @@ export class LayerStateCoordinator {
     } else if (!allowLocalState) {
       this.#source = 'legacy-share';
     }
-    this.#links?.setLayerStateProvider(() => this.getDurableState());
-    this.#replaceState(shareLayerState ?? stored ?? createDefaultLayerState());
+    const shown = shareLayerState ?? stored ?? createDefaultLayerState();
+    const reloaded = shareLayerState && (this.#options.shownMode?.reloadedLayers ?? null);
+    if (reloaded) this.#modeFollow = normalizeLayerState(shown);
+    this.#links?.setLayerStateProvider(() => this.#readLinkState());
+    this.#replaceState(reloaded ?? shown);
     // Also after a reload, when the page's own address counts as a link.
-    this.#hasOwnChanges = kept === serializeStoredLayerState(this.#durableState);
-    if (shareLayerState) this.restorePromise = this.#restore(LAYER_RESTORE_ORIGINS.share);
-    else if (stored) this.restorePromise = this.#restore(LAYER_RESTORE_ORIGINS.local);
+    this.#hasOwnChanges = stored !== null || kept === serializeStoredLayerState(this.#durableState);
+    if (shareLayerState) this.restorePromise = this.#restore(shown, LAYER_RESTORE_ORIGINS.share);
+    else if (stored) this.restorePromise = this.#restore(shown, LAYER_RESTORE_ORIGINS.local);
     return this.restorePromise;
   }
 
@@ -183,16 +216,43 @@ export class LayerStateCoordinator {
     this.#links?.setLayerStateProvider(null);
   }
 
-  async #restore(origin: RestoreOrigin): Promise<RestoredLayer[]> {
+  /** In a context mode: the layers that it shows, and whoever is followed, even if the mode chose them. */
+  #readLinkState(): LayerState {
+    const enabledLayerIds = this.#options.shownMode?.readLayerIds();
+    const state = this.getDurableState();
+    if (!enabledLayerIds) return state;
+    for (const [layerId, { optionOwner, optionKey }] of Object.entries(SHARE_TRACKING_RESTORE_POLICIES)) {
+      const followed = this.#dataManager.getLayerParams(layerId)?.[optionKey];
+      const awaited = this.#modeFollow?.options[optionOwner]?.[optionKey];
+      state.options[optionOwner]![optionKey] = (followed as OptionValue | undefined) ?? awaited ?? null;
+    }
+    return normalizeLayerState({ ...state, enabledLayerIds });
+  }
+
+  #endModeFollow(): void {
+    if (!this.#modeFollow) return;
+    this.#modeFollow = null;
+    this.#links?.onLayerStateChange();
+  }
+
+  async #restore(shown: LayerState, origin: RestoreOrigin): Promise<RestoredLayer[]> {
     // Layers that this build lacks keep their place in links and storage.
     const rows = LAYER_STATE_REGISTRY.filter(({ id }) => this.#dataManager.layers.has(id));
     for (const { id } of rows) this.#restoreControllers.set(id, new AbortController());
     try {
       const { restoreGate } = this.#options;
       await (typeof restoreGate === 'function' ? restoreGate() : restoreGate);
-      this.lastRestoreResults = await Promise.all(
-        rows.map((row) => this.#restoreLayer(row, origin).catch((error) => this.#failedRestore(row, origin, error))),
+      const restoring = Promise.all(
+        rows.map((row) => {
+          const enabled = shown.enabledLayerIds.includes(row.id);
+          const target = { options: layerOptionsForRestore(shown, row.id) ?? {}, enabled, origin };
+          return this.#restoreLayer(row, target).catch((error) => this.#failedRestore(row, target, error));
+        }),
       );
+      // A link's follow waits for the shared camera, too.
+      if (origin === LAYER_RESTORE_ORIGINS.local)
+        void this.#tracking.waitForLayer().then(() => this.#tracking.restore());
+      this.lastRestoreResults = await restoring;
       return this.lastRestoreResults.map((result) => ({ ...result }));
     } finally {
       this.#restoreControllers.clear();
@@ -200,23 +260,20 @@ export class LayerStateCoordinator {
     }
   }
 
-  async #restoreLayer({ id }: LayerStateRow, origin: RestoreOrigin): Promise<RestoredLayer> {
+  async #restoreLayer({ id }: LayerStateRow, target: RestoreTarget): Promise<RestoredLayer> {
+    const { options, enabled, origin } = target;
     const signal = this.#restoreControllers.get(id)?.signal;
     if (this.#destroyed || !signal || signal.aborted) {
       return {
-        ...this.#unfinishedRestore(id, origin),
+        ...this.#unfinishedRestore(id, target),
         phase: 'reserved',
         cancellationReason: this.#destroyed ? 'destroyed' : 'superseded',
         errorClass: 'cancelled',
       };
     }
-    const options = layerOptionsForRestore(this.#durableState, id) ?? {};
-    if (origin === 'share-restore') {
-      for (const { optionKey } of Object.values(SHARE_TRACKING_RESTORE_POLICIES)) delete options[optionKey];
-    }
+    for (const { optionKey } of Object.values(SHARE_TRACKING_RESTORE_POLICIES)) delete options[optionKey];
     const accepted =
       Object.keys(options).length === 0 || this.#dataManager.setLayerParams(id, options, { origin }) === true;
-    const enabled = this.#durableState.enabledLayerIds.includes(id);
     const result = await this.#dataManager.restoreLayerState(id, { enabled, params: null }, { origin, signal });
     return {
       ...result,
@@ -226,9 +283,9 @@ export class LayerStateCoordinator {
     };
   }
 
-  #failedRestore({ id }: LayerStateRow, origin: RestoreOrigin, error: unknown): RestoredLayer {
+  #failedRestore({ id }: LayerStateRow, target: RestoreTarget, error: unknown): RestoredLayer {
     return {
-      ...this.#unfinishedRestore(id, origin),
+      ...this.#unfinishedRestore(id, target),
       phase: 'coordinator',
       cancellationReason: null,
       errorClass: error instanceof Error ? error.name : 'Error',
@@ -236,11 +293,11 @@ export class LayerStateCoordinator {
     };
   }
 
-  #unfinishedRestore(layerId: string, origin: RestoreOrigin) {
+  #unfinishedRestore(layerId: string, { enabled, origin }: RestoreTarget) {
     const lifecycle = this.#dataManager.getLayerLifecycleState(layerId);
     return {
       layerId,
-      targetEnabled: this.#durableState.enabledLayerIds.includes(layerId),
+      targetEnabled: enabled,
       origin,
       settledEnabled: lifecycle?.enabled ?? false,
       lifecycleState: lifecycle?.lifecycleState ?? 'missing',
@@ -299,7 +356,9 @@ export class LayerStateCoordinator {
   /** The user's word on a layer ends what a restore still does with it. */
   #giveWay(layerId: string, reason: string): void {
     this.#restoreControllers.get(layerId)?.abort(reason);
-    if (layerId in SHARE_TRACKING_RESTORE_POLICIES) this.#tracking.revoke(reason);
+    if (!(layerId in SHARE_TRACKING_RESTORE_POLICIES)) return;
+    this.#tracking.revoke(reason);
+    this.#endModeFollow();
   }
 
   #commit(state: LayerState): void {
@@ -318,7 +377,9 @@ export class LayerStateCoordinator {
   }
 
   #notify(): void {
-    if (!this.#destroyed) attempt(() => this.#options.onDurableStateChange?.(this.getDurableState()));
+    if (this.#destroyed) return;
+    attempt(() => this.#options.onDurableStateChange?.(this.getDurableState()));
+    attempt(() => this.#options.shownMode?.keepLayers(this.getDurableState()));
   }
 }
 

@@ -62,8 +62,8 @@ const TRACKING_WATCH_INTERVAL_MS = 1000;
 
 export interface SharedTrackingOptions {
   readonly dataManager: DataManager;
-  /** The state that a link brought; null when the page's state is from elsewhere. */
-  readonly readSharedState: () => LayerState | null;
+  /** The state that a link or the browser's storage brought; null when there was none. */
+  readonly readRestoredState: () => LayerState | null;
   /** Takes the new state into the link, and into the browser's storage when that holds the state of this page. */
   readonly replaceState: (state: LayerState) => void;
   readonly readCreatedAtMs: () => number | null;
@@ -89,12 +89,12 @@ interface Watch {
 }
 
 /**
- * Follows the aircraft or satellite that a link names. It may not be in the first answer of its feed, so the layer is
+ * Follows the aircraft or satellite that a link names, or that was followed at the last visit. It may not be in the first answer of its feed, so the layer is
  * watched for a while; then the follow is given up. Whatever the user does with the layer or the camera ends it at once.
  */
 export function createSharedTracking({
   dataManager,
-  readSharedState,
+  readRestoredState,
   replaceState,
   readCreatedAtMs,
   onStatus,
@@ -238,7 +238,7 @@ export function createSharedTracking({
   }
 
   function readTarget(): ShareTrackingTarget | null {
-    const state = readSharedState();
+    const state = readRestoredState();
     for (const [layerId, policy] of Object.entries(SHARE_TRACKING_RESTORE_POLICIES)) {
       const targetId = state?.options[policy.optionOwner]?.[policy.optionKey];
       if (typeof targetId === 'string' || typeof targetId === 'number') return { layerId, targetId, ...policy };
@@ -248,7 +248,7 @@ export function createSharedTracking({
 
   /** Gives the follow up; false when the state follows something else by now. */
   function clear({ layerId, targetId, optionOwner, optionKey }: ShareTrackingTarget): boolean {
-    const state = readSharedState();
+    const state = readRestoredState();
     const options = state?.options[optionOwner];
     if (!state || !options || String(options[optionKey] ?? '') !== String(targetId)) return false;
     replaceState({ ...state, options: { ...state.options, [optionOwner]: { ...options, [optionKey]: null } } });

@@ -34,6 +34,7 @@ export interface ShareLinkManagerOptions {
   onRestore?: (settings: RestoredSettings) => unknown;
   /** Ends the camera flight that the manager started. */
   cancelOwnedNavigation?: () => void;
+  onAddressWritten?: () => void;
   /** Keeps a shared view out of the mountains. */
   terrain?: Pick<TerrainHeights, 'resolveEllipsoidalGround'>;
   pageWindow?: Pick<Window, 'location' | 'history' | 'navigator' | 'addEventListener' | 'removeEventListener'>;
@@ -302,7 +303,9 @@ export class ShareLinkManager {
     clearTimeout(this.#timer);
     const params = this.#restorePending ? null : this.#buildHashParams();
     const { location, history } = this.#window;
-    if (params) history.replaceState(history.state, '', withHash(location.href, params));
+    if (!params) return;
+    history.replaceState(history.state, '', withHash(location.href, params));
+    this.#options.onAddressWritten?.();
   }
 
   #buildHashParams(): URLSearchParams | null {

@@ -25,8 +25,8 @@ export interface ShareRestoreCoordinatorOptions {
   /** Whoever holds the notice that is shown now. */
   readonly feedback?: { globalStatusNotice?: { readonly state?: string } | null };
   readonly updateFeedback?: () => void;
-  /** For the layer state: storage and clock. */
-  readonly layerState?: Pick<LayerStateCoordinatorOptions, 'storage' | 'now' | 'setTimer' | 'clearTimer'>;
+  /** For the layer state: storage, clock, and the context mode. Read when the layers are connected. */
+  readonly layerState?: Pick<LayerStateCoordinatorOptions, 'storage' | 'now' | 'setTimer' | 'clearTimer' | 'shownMode'>;
 }
 
 interface StatusOptions {

@@ -158,8 +158,10 @@ export function createGlobalContextLayer({
     destroy: disable,
 
     getParams: () => ({ passive: state.passive }),
-    setParams({ passive }) {
+    /** With `findsSubject` false it waits for the user to choose a subject. */
+    setParams({ passive, findsSubject }) {
       if (typeof passive !== 'boolean') return;
+      if (findsSubject === false) operations.standDown();
       state.passive = passive;
       if (passive) layers[INSTALLATIONS]?.setContextAnchor?.(null);
       else if (on) void operations.activateOperationalContext();

@@ -106,6 +106,14 @@ export class DetectionSettings {
     this.show();
   }
 
+  /** A link carries the user's own Detection, which the contacts mode keeps for its end. */
+  applyShared(values: DetectionValues): void {
+    this.apply(values);
+    if (!this.#contactsRestore || !values.mode) return;
+    this.#contactsRestore = this.#snapshot();
+    if (this.mode === 'OFF') this.apply(PRESET_DETECTION);
+  }
+
   applyStylePreset(values: DetectionValues): void {
     if (!this.#userOverridden) this.apply(values);
   }

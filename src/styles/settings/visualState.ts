@@ -77,7 +77,7 @@ export function restoreShareState(settings: VisualSettings, link: RestoredSettin
   });
   settings.post.applySharpen({ enabled: link.sharpen, intensity: link.sharpenIntensity });
   settings.applyHud({ variant: link.hudVariant, visible: link.hudVisible });
-  settings.detection.apply({
+  settings.detection.applyShared({
     mode: link.detectionMode,
     densityPct: link.detectionDensity,
     allocationStrategy: link.detectionAllocation,

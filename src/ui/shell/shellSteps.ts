@@ -86,7 +86,12 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       showStatus: (text, options) => feedback.showGlobalStatusNotice(text, options),
       updateFeedback: () => feedback.updateGlobalLoadingFeedback(),
       // The layers of an embedded page are not the visitor's choice.
-      layerState: isEmbedMode() ? { storage: readOnlyStorage() } : {},
+      layerState: {
+        ...(isEmbedMode() && { storage: readOnlyStorage() }),
+        get shownMode() {
+          return parts.modeMemory;
+        },
+      },
     });
   },
 
@@ -111,6 +116,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
       onRestore: (settings) => restoreSettings(parts, settings),
       cancelOwnedNavigation: () => viewer.camera.cancelFlight(),
       terrain: surface.terrain,
+      onAddressWritten: () => parts.modeMemory?.onAddressWritten(),
     });
     parts.links.setPanelStateProvider(() => parts.panels.buildSharePanelState());
     parts.shareState = createProductState<PublishedSettings, ShareChange>(() =>

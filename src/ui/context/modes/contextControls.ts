@@ -1,4 +1,5 @@
 import { messageOf } from '../../../../contract/messageOf.ts';
+import { CONTEXT_ANCHOR_LAYERS } from '../../../app/contextAnchors.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { ClearSelectedLayersResult } from '../../../data/manager/managerEvents.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
@@ -8,8 +9,10 @@ import {
   type ContextModeState,
   contextModeLabel,
   failedLayerIdsOf,
+  GLOBAL_CONTEXT,
+  MISSIONS,
 } from './contextModes.ts';
-import type { SwitchOptions } from './contextSession.ts';
+import type { SavedSnapshot, SwitchOptions } from './contextSession.ts';
 import { connectLayerReactions } from './layerReactions.ts';
 import { ModeTransitions } from './modeTransitions.ts';
 
@@ -45,6 +48,12 @@ export type ContextModeResult = ContextModeState & {
 
 export type ClearResult = ClearSelectedLayersResult & { readonly cancelled?: true; readonly error?: unknown };
 
+export interface SavedMode {
+  readonly mode: ContextMode | null;
+  readonly snapshot: SavedSnapshot;
+}
+
+const SATELLITES = 'satellites';
 const NOTHING_CLEARED = { targetIds: [], items: [], clearedIds: [], notClearedIds: [] };
 const SUPERSEDED = {
   ok: false,
@@ -99,6 +108,33 @@ export class ContextControls {
       },
       this.#lifetime,
     );
+    this.#sync();
+  }
+
+  /** Which layers a mode shows in place of the user's own, without satellites that it only borrows; null outside a mode. */
+  readShownLayerIds(): string[] | null {
+    if (!this.#connection) return null;
+    const { manager, modes } = this.#connection;
+    const isShown = modes.session.hasSnapshot && CONTEXT_ANCHOR_LAYERS.some((id) => manager.isEffectivelyEnabled(id));
+    if (!isShown) return null;
+    const borrowsSatellites = manager.isEffectivelyEnabled(MISSIONS) && !modes.session.willReturn(SATELLITES);
+    return [...manager.getEnabledLayerIds()].filter((id) => id !== SATELLITES || !borrowsSatellites);
+  }
+
+  /** What a reload of the page needs to go on in the mode; null outside a mode. */
+  save(): SavedMode | null {
+    const { mode = null, session } = this.#connection?.modes ?? {};
+    const snapshot = session?.save();
+    return snapshot ? { mode, snapshot } : null;
+  }
+
+  /** Goes on in a mode after a reload of the page, which brings the mode's layers and its follow back by itself. */
+  resume({ mode, snapshot }: SavedMode): void {
+    if (!this.#connection) return;
+    const { manager, modes } = this.#connection;
+    modes.session.resume(snapshot);
+    modes.mode = mode;
+    if (mode === 'flights') manager.setLayerParams(GLOBAL_CONTEXT, { passive: false, findsSubject: false });
     this.#sync();
   }
 

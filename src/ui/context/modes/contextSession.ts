@@ -22,6 +22,14 @@ export type RestoreOptions = SwitchOptions & {
   isTeardown?: boolean;
 };
 
+/** A snapshot as text can hold it. */
+export interface SavedSnapshot {
+  readonly enabledLayerIds: readonly string[];
+  readonly userAdded: readonly string[];
+  readonly userRemoved: readonly string[];
+  readonly params: Readonly<Record<string, LayerParams>>;
+}
+
 interface ContextSessionSnapshot {
   readonly enabledLayerIds: ReadonlySet<string>;
   readonly userAdded: Set<string>;
@@ -54,6 +62,32 @@ export class ContextSession {
   /** Resolves when the running restore has ended, well or badly; null when none runs. */
   get restoring(): Promise<void> | null {
     return this.#restoring;
+  }
+
+  /** Whether the layer will be on when the saved ones are back. */
+  willReturn(layerId: string): boolean {
+    return this.#snapshot !== null && returningIds(this.#snapshot).has(layerId);
+  }
+
+  /** For a reload of the page; null without a snapshot. */
+  save(): SavedSnapshot | null {
+    if (!this.#snapshot) return null;
+    const { enabledLayerIds, userAdded, userRemoved, params } = this.#snapshot;
+    return {
+      enabledLayerIds: [...enabledLayerIds],
+      userAdded: [...userAdded],
+      userRemoved: [...userRemoved],
+      params: Object.fromEntries(params),
+    };
+  }
+
+  resume({ enabledLayerIds, userAdded, userRemoved, params }: SavedSnapshot): void {
+    this.#snapshot = {
+      enabledLayerIds: new Set(enabledLayerIds),
+      userAdded: new Set(userAdded),
+      userRemoved: new Set(userRemoved),
+      params: new Map(Object.entries(params)),
+    };
   }
 
   /** Does nothing while a snapshot is held. */
@@ -105,8 +139,8 @@ export class ContextSession {
   async restore(options: RestoreOptions = {}): Promise<void> {
     const snapshot = this.#snapshot;
     if (!snapshot) return;
-    const { enabledLayerIds, userAdded, userRemoved, params } = snapshot;
-    const target = new Set([...enabledLayerIds, ...userAdded].filter((id) => !userRemoved.has(id)));
+    const { params } = snapshot;
+    const target = returningIds(snapshot);
     const restore = { enabledLayerIds: target, explicitLayerStates: new Map<string, boolean>(), cancelled: false };
     [this.#snapshot, this.#restore] = [null, restore];
     for (const [id, saved] of params) this.#manager.setLayerParams(id, saved);
@@ -176,4 +210,8 @@ export class ContextSession {
     if (restore.cancelled) return;
     await manager.restoreEnabledLayerIds(restore.enabledLayerIds, { ...request, excludeLayerIds: excluded });
   }
+}
+
+function returningIds({ enabledLayerIds, userAdded, userRemoved }: ContextSessionSnapshot): Set<string> {
+  return new Set([...enabledLayerIds, ...userAdded].filter((id) => !userRemoved.has(id)));
 }

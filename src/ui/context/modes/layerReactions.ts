@@ -48,7 +48,9 @@ export function connectLayerReactions(services: ReactionServices, lifetime: Life
   );
   lifetime.add(
     manager.subscribe((event) => {
-      if (event.type === 'visibility') onChanged(event);
+      // A page that opens from a link, or is reloaded in a mode, switches layers without a word on the modes.
+      if (event.type === 'visibility' && event.origin === 'share-restore') sync();
+      else if (event.type === 'visibility') onChanged(event);
       else if (event.type === 'visibility-cancelled') onCancelled(event);
       else if (event.type === 'visibility-failed') onFailed(event);
       else if (event.type === 'visibility-blocked') onBlocked(event);

@@ -1,10 +1,14 @@
+import { isEmbedMode } from '../../../app/embedBridge.ts';
+import { readOnlyStorage, safeStorage } from '../../../lib/storage.ts';
 import { bindContextPanel, type SearchableInstallations, showContextMode } from '../../context/contextPanel.ts';
 import { ContextControls } from '../../context/modes/contextControls.ts';
+import { ModeMemory } from '../../context/modes/modeMemory.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
 declare module '../shellParts.ts' {
   interface ShellParts {
     contextControls: ContextControls;
+    modeMemory: ModeMemory;
   }
 }
 
@@ -32,6 +36,7 @@ export const contextModes: ShellSubject = {
       onStateChange(state) {
         const { mode, changing } = state;
         parts.cockpitView?.syncEntry();
+        links.onLayerStateChange();
         if (shown === `${mode} ${changing}`) return; // this is told after every change of any layer
         shown = `${mode} ${changing}`;
         showContextMode(state);
@@ -45,6 +50,8 @@ export const contextModes: ShellSubject = {
       },
     });
     parts.contextControls = controls;
+    const storage = safeStorage(() => sessionStorage);
+    parts.modeMemory = new ModeMemory({ controls, storage: isEmbedMode() ? readOnlyStorage(storage) : storage });
     lifetime.listen(clearButton, 'click', () => controls.clearSelectedLayers());
     bindContextPanel({
       controls,
@@ -57,7 +64,10 @@ export const contextModes: ShellSubject = {
     });
   },
 
-  connect: ({ contextControls }, dataManager) => contextControls.connect(dataManager),
+  connect({ contextControls, modeMemory }, dataManager) {
+    contextControls.connect(dataManager);
+    modeMemory.resume();
+  },
 
   operations: ({ contextControls: controls }) => ({
     setContextMode: (mode, options) => controls.setContextMode(mode, options),
