@@ -3,7 +3,7 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 /**
  * The engine draws collections in the order in which they were added. Here layers register theirs, so that aircraft lie
- * over ships, and ships over routes, whatever was switched on first.
+ * over ships, ships over routes, and the followed aircraft over all, whatever was switched on first.
  */
 
 type SpriteCollection = BillboardCollection | PointPrimitiveCollection;
@@ -19,6 +19,7 @@ const SPRITE_LAYER_ORDER = Object.freeze([
   'ais',
   'military',
   'flights',
+  'followed',
 ] as const);
 
 const collections = new Map<string, SpriteCollection>();

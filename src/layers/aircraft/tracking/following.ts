@@ -18,7 +18,7 @@ import type { TrackedTrail } from './trackedTrail.ts';
 /** Faster, and nobody could read it. */
 const CARD_PACE_MS = 1_000;
 
-export interface FollowingOptions extends Pick<LayerServices, 'camera' | 'readout' | 'context'> {
+export interface FollowingOptions extends Pick<LayerServices, 'camera' | 'readout' | 'context' | 'sprites'> {
   state: FleetState;
   look: FleetLook;
   terms: FleetTerms;
@@ -62,10 +62,11 @@ export function createFollowing({
   camera: { applyTrackedCameraFrame },
   readout,
   context,
+  sprites,
 }: FollowingOptions) {
   const { rules, feed } = state;
   const { layerId } = rules;
-  const trackedIcon = createTrackedIcon({ state, look, icons, trackedMotion });
+  const trackedIcon = createTrackedIcon({ state, look, icons, trackedMotion, sprites });
   let entity: FollowedEntity | null = null;
   let stopCamera: (() => void) | undefined;
   let card = { text: '', isAtModel: false };
@@ -111,7 +112,7 @@ export function createFollowing({
     state.trackedId = null;
     if (viewer && !viewer.isDestroyed() && entity) {
       if (!keepsCamera && viewer.trackedEntity === entity) viewer.trackedEntity = undefined;
-      viewer.entities.remove(entity);
+      trackedIcon.remove(viewer, entity);
     }
     entity = null;
     if (aircraft) {
@@ -181,6 +182,7 @@ export function createFollowing({
     /** In every frame. */
     update(): void {
       const aircraft = trackedAircraft(state);
+      if (aircraft && state.viewer) trackedIcon.update(state.viewer, aircraft);
       if (aircraft && Math.abs(state.now() - refreshedAtMs) >= CARD_PACE_MS) refreshCard(aircraft);
     },
     getEntity: () => entity,
