@@ -1,7 +1,8 @@
 import type { WorldOverlayEntry } from '../../overlay/worldOverlayEntry.ts';
 
 const SITE_CARD_MAX_DISTANCE_M = 14_000_000;
-const SITE_CARD_FADE_START_M = 250_000;
+/** Not before: a faded card can't be read. */
+const SITE_CARD_FADE_START_M = 13_000_000;
 
 export const SITE_DISTANCE_SCALE = Object.freeze({ near: 250_000, nearValue: 1, far: 9_000_000, farValue: 0.62 });
 

@@ -3,6 +3,7 @@ import type { LayerServices } from '../../../data/layerServices.ts';
 import { showDataSource } from '../../../data/showDataSource.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
+import { clamp } from '../../../lib/clamp.ts';
 import type { Lifetime } from '../../../lib/lifetime.ts';
 import type { ContextEntity } from '../../../overlay/selection/entityContext.ts';
 import { cameraHorizonOccluder } from '../../../overlay/sprites/spritePass.ts';
@@ -22,6 +23,8 @@ import type { InfrastructureRecord, SiteGeometry } from './siteFeatures.ts';
 const PASS_INTERVAL_MS = 450;
 const PROBE_INTERVAL_MS = 1_000;
 const STEM_PX = 65;
+/** From afar a taller stem would lean over to another coast, with its point and its card. */
+const MAX_STEM_M = 30_000;
 /** From further away, a stem that begins at sea level looks the same. */
 const GROUND_DISTANCE_M = 75_000;
 const GROUND_RETRY_MS = 2_000;
@@ -89,7 +92,7 @@ export function showSites(viewer: GlobeViewer, on: Lifetime, options: SiteSceneO
     const stemAngle = pixelAngle(viewer) * STEM_PX;
     for (const site of shown) {
       site.show = true;
-      raiseStem(site, Math.max(1, Cartesian3.distance(eye, site.base)) * stemAngle);
+      raiseStem(site, clamp(Cartesian3.distance(eye, site.base) * stemAngle, 1, MAX_STEM_M));
     }
     field.draw(shown);
     drawShapes(near);
