@@ -4,6 +4,11 @@ import type { CctvCamera } from '../model/pose.ts';
 export const PROJECTION_CANVAS_WIDTH = 1920;
 export const PROJECTION_CANVAS_HEIGHT = 1080;
 const FONT = '"JetBrains Mono", monospace';
+/** From where the flight to a camera ends, a tenth of these is left on the screen. */
+const NAME_PX = 130;
+const STATE_PX = 100;
+const NAME_LINE_CHARS = 22;
+const MAX_NAME_LINES = 4;
 
 export function createCanvas(width: number, height: number): HTMLCanvasElement {
   return Object.assign(document.createElement('canvas'), { width, height });
@@ -21,13 +26,22 @@ export function paintProjectionPlaceholder(ctx: CanvasRenderingContext2D, camera
   ctx.lineWidth = 2;
   for (const inset of [18, 36]) ctx.strokeRect(inset, inset, width - 2 * inset, height - 2 * inset);
   ctx.fillStyle = 'rgba(170, 242, 255, 0.95)';
-  ctx.font = `600 32px ${FONT}`;
-  ctx.fillText(camera.name.slice(0, 42), 46, 74);
-  ctx.fillStyle = 'rgba(127, 216, 231, 0.8)';
-  ctx.font = `500 24px ${FONT}`;
-  ctx.fillText(camera.city.toUpperCase(), 46, 112);
-  ctx.font = `500 21px ${FONT}`;
-  ctx.fillText((status || 'NO FEED').toUpperCase().slice(0, 58), 46, height - 42);
+  ctx.font = `600 ${NAME_PX}px ${FONT}`;
+  for (const [index, line] of linesOf(camera.name).entries()) ctx.fillText(line, 70, 190 + index * 1.2 * NAME_PX);
+  ctx.fillStyle = 'rgba(127, 216, 231, 0.9)';
+  ctx.font = `500 ${STATE_PX}px ${FONT}`;
+  ctx.fillText((status || 'NO FEED').toUpperCase().slice(0, 30), 70, height - 90);
+}
+
+/** Breaks between words where that is possible. */
+function linesOf(name: string): string[] {
+  const lines = [''];
+  for (const word of name.split(/\s+/)) {
+    const longer = `${lines.at(-1)} ${word}`.trim();
+    if (longer.length <= NAME_LINE_CHARS) lines[lines.length - 1] = longer;
+    else lines.push(word);
+  }
+  return lines.filter(Boolean).slice(0, MAX_NAME_LINES);
 }
 
 /** Null when it failed. A bitmap, since its memory can be given back at once; the browser holds on to image elements. */
