@@ -9,13 +9,6 @@ import { DetectionPainter } from './detectionPainter.ts';
 
 beforeAll(() => {
   vi.stubGlobal('document', { documentElement: { dataset: {} } });
-  vi.stubGlobal(
-    'Path2D',
-    class {
-      moveTo() {}
-      lineTo() {}
-    },
-  );
 });
 afterAll(() => {
   vi.unstubAllGlobals();
@@ -43,6 +36,14 @@ test('the surface shows only while there are brackets on it', () => {
   expect(paint([ship('a', 20)]).display).toBe('none');
 });
 
+test('where brackets would run into each other, only those with a callout are drawn', () => {
+  const crowd = Array.from({ length: 40 }, (_, index) => ({ ...ship(`c${index}`, 400 + 5 * index), id: '' }));
+  const named = [ship('a', 420), ship('b', 580)];
+  const alone = { ...ship('c', 700), id: '' };
+
+  expect(paint([...crowd, ...named, alone]).brackets.toSorted()).toEqual([420, 580, 700]);
+});
+
 /** In the middle of the window's height. */
 function ship(id: string, x: number): DetectableObject {
   return { position: new Cartesian3(x / 500 - 1, 0, 0), sourceId: id, id, type: 'SEA' };
@@ -56,10 +57,19 @@ function paint(objects: DetectableObject[], given: Partial<OverlayFrameContext> 
     debug: false,
   });
   const surface = { style: { display: '' } };
+  let moves: number[] = [];
+  const ctx = {
+    measureText: () => ({ width: 60 }),
+    beginPath() {},
+    moveTo: (x: number) => void moves.push(x),
+    lineTo() {},
+    stroke() {},
+    fillRect() {},
+  };
   const frame = {
     canvas: { dataset: {} },
     surface,
-    ctx: { measureText: () => ({ width: 60 }), stroke() {}, fillRect() {} },
+    ctx,
     width: 1000,
     height: 600,
     viewProjectionMatrix: Matrix4.IDENTITY,
@@ -73,7 +83,12 @@ function paint(objects: DetectableObject[], given: Partial<OverlayFrameContext> 
     ...given,
   } as unknown as OverlayFrameContext;
   // The second frame shows what the first one chose.
-  for (const timestamp of [1000, 1400]) painter.paintDetectionLane(Object.assign(frame, { timestamp }));
+  for (const timestamp of [1000, 1400]) {
+    moves = [];
+    painter.paintDetectionLane(Object.assign(frame, { timestamp }));
+  }
   const { labeledKeys, calloutRects } = painter.readDiagnostics()!;
-  return { labeledKeys: labeledKeys.toSorted(), calloutRects, display: surface.style.display };
+  // Each begins at its left edge, 11 px from its middle, and has four corners.
+  const brackets = moves.filter((_, index) => index % 4 === 0).map((x) => Math.round(x + 11));
+  return { labeledKeys: labeledKeys.toSorted(), calloutRects, display: surface.style.display, brackets };
 }

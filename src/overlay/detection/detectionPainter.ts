@@ -83,7 +83,7 @@ export class DetectionPainter {
   /** Paints nothing until the next frame has run. The callouts keep their places. */
   hide(): void {
     this.#recordCount = 0;
-    this.#scan.rimmedBrackets.clear();
+    this.#scan.brackets.clear();
     this.#cancelSonarCadence();
   }
 
@@ -133,8 +133,8 @@ export class DetectionPainter {
 
   paintCalloutLane(frame: OverlayFrameContext): void {
     const { ctx } = frame;
-    this.#scan.rimmedBrackets.forEach((path, color, alpha) => {
-      paintTransitBracket(ctx, path, color, alpha * this.#bracketAlpha);
+    this.#scan.brackets.trace(ctx, 'rimmed', (color, alpha) => {
+      paintTransitBracket(ctx, color, alpha * this.#bracketAlpha);
     });
     clearUnderPanels(frame);
     ctx.textAlign = 'left';
@@ -211,10 +211,10 @@ export class DetectionPainter {
       const fadeIn = acquireAlpha(this.#enabledAtMs, timestamp, DETECTION_FADE_IN_MS);
       this.#bracketAlpha = fadeIn * this.#presentationOpacity;
       ctx.lineWidth = mode === 'DENSE' ? 1 : 1.25;
-      this.#scan.brackets.forEach((path, color, alpha) => {
+      this.#scan.brackets.trace(ctx, 'plain', (color, alpha) => {
         ctx.globalAlpha = alpha * this.#bracketAlpha;
         ctx.strokeStyle = color;
-        ctx.stroke(path);
+        ctx.stroke();
         hasPicture = true;
       });
       clearUnderPanels(frame);

@@ -2,11 +2,11 @@ import { clamp } from '../../lib/clamp.ts';
 import { getKeyholeFadeTuning, keyholeLabelAlphaFromGeometry } from '../keyhole.ts';
 import type { DetectionStyle } from '../labels/detectionStyles.ts';
 import { airLabelShareFloor, type LabelProfile, screenSideOf } from '../labels/labelDensity.ts';
-import { appendCornerBracket, appendTransitBracket, nearFarScale, resolveTier } from '../labels/labelKit.ts';
+import { nearFarScale, resolveTier } from '../labels/labelKit.ts';
 import { isContactSonarActive, isContactSonarAvailable } from '../sonar/sonarActivity.ts';
 import { createSonarSweepField } from '../sonar/sonarField.ts';
 import type { OverlayFrameContext } from '../world/paintLanes.ts';
-import { BracketPaths } from './bracketPaths.ts';
+import { type Bracket, Brackets } from './brackets.ts';
 import type { CalloutChoice } from './calloutChoice.ts';
 import type { Sighting } from './callouts.ts';
 import type { DetectableLayer, DetectableObject } from './detectableObject.ts';
@@ -29,13 +29,12 @@ function detectionPriority({ tier, type }: DetectableObject): number {
 
 /** One pass over the objects of all layers: brackets for those in view, and their entry into the choice of callouts. */
 export class ObjectScan {
-  readonly brackets = new BracketPaths(appendCornerBracket);
-  /** Of transit and of what the user chose. Drawn on the common canvas, where their dark underlay shows. */
-  readonly rimmedBrackets = new BracketPaths(appendTransitBracket);
+  readonly brackets = new Brackets();
   counts = emptyCounts();
 
   readonly #choice: CalloutChoice;
   readonly #sightings: Sighting[] = [];
+  #inViewCount = 0;
 
   constructor(choice: CalloutChoice) {
     this.#choice = choice;
@@ -49,12 +48,21 @@ export class ObjectScan {
       if (objects.length > 0) sightingCount = this.#scanLayer(layer.id, objects, frame, settings, sightingCount);
       this.counts.observationCount += objects.length;
     }
+    this.brackets.choose(frame.width, frame.height, (bracket) => this.#countDrawn(bracket, frame.width));
+    this.counts.bracketOpacityCounts.hidden = this.#inViewCount - this.counts.visibleCount;
   }
 
   clear(): void {
     this.brackets.clear();
-    this.rimmedBrackets.clear();
+    this.#inViewCount = 0;
     this.counts = emptyCounts();
+  }
+
+  #countDrawn({ x, opacity, isAircraft }: Bracket, width: number): void {
+    const { counts } = this;
+    counts.visibleCount += 1;
+    counts.bracketOpacityCounts[opacity >= 1 ? 'full' : 'partial'] += 1;
+    if (isAircraft) counts.aircraftBracketSectors[screenSideOf(x, width)] += 1;
   }
 
   /** Takes the number of sighting records in use, and returns the new one. */
@@ -107,20 +115,25 @@ export class ObjectScan {
       const opacity = isAircraft && inKeyhole > 0 ? Math.max(inKeyhole, airFloor) : inKeyhole;
       const drawn = opacity * swept;
       const color = style.tiers[resolveTier(object)] ?? style.line;
+      const sourceId = object.sourceId ?? object.id ?? counts.observationCount + index;
+      const isLive = live?.has(sourceId) === true;
+      this.#inViewCount += 1;
       if (drawn > 0) {
-        (isTransit || skipLabel ? this.rimmedBrackets : this.brackets).add(color, drawn, x, y, halfWidth, halfHeight);
-        counts.visibleCount += 1;
-        if (drawn >= 1) counts.bracketOpacityCounts.full += 1;
-        else counts.bracketOpacityCounts.partial += 1;
-        if (isAircraft) counts.aircraftBracketSectors[screenSideOf(x, width)] += 1;
+        const bracket = this.brackets.next();
+        bracket.x = x;
+        bracket.y = y;
+        bracket.halfWidth = halfWidth;
+        bracket.halfHeight = halfHeight;
+        bracket.color = color;
+        bracket.opacity = drawn;
+        bracket.isNamed = isLive || skipLabel === true;
+        // Of what the user chose, too.
+        bracket.isRimmed = isTransit || skipLabel === true;
+        bracket.isAircraft = isAircraft;
         if (skipLabel) counts.protectedVisibleCount += 1;
-      } else {
-        counts.bracketOpacityCounts.hidden += 1;
       }
 
       if (skipLabel || !(object.id || object.metric)) continue;
-      const sourceId = object.sourceId ?? object.id ?? counts.observationCount + index;
-      const isLive = live?.has(sourceId) === true;
       const competes = willSolve && inKeyhole > 0;
       if (!isLive && !competes) continue;
 

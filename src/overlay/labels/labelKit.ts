@@ -137,16 +137,16 @@ export function appendTransitBracket(
   );
 }
 
-/** A dark line under the coloured one, so that it reads on any ground. */
-export function paintTransitBracket(context: CanvasRenderingContext2D, path: Path2D, colour: string, alpha = 1): void {
+/** Strokes the current path with a dark line under the coloured one, so that it reads on any ground. */
+export function paintTransitBracket(context: CanvasRenderingContext2D, colour: string, alpha = 1): void {
   context.save();
   context.globalCompositeOperation = 'source-over';
   context.globalAlpha = alpha;
   context.strokeStyle = TRANSIT_UNDERLAY;
   context.lineWidth = 3.25;
-  context.stroke(path);
+  context.stroke();
   context.strokeStyle = colour;
   context.lineWidth = 1.25;
-  context.stroke(path);
+  context.stroke();
   context.restore();
 }

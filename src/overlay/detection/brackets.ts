@@ -1,0 +1,135 @@
+import { clamp } from '../../lib/clamp.ts';
+import { appendCornerBracket, appendTransitBracket } from '../labels/labelKit.ts';
+
+/** So fine that the faint brackets around the keyhole keep their strength, or go where they would hardly show. */
+const ALPHA_STEPS = 20;
+/** With less room between them, two brackets read as one scribble. */
+const GAP_PX = 2;
+const CELL_PX = 32;
+
+/** Around one object on the screen. Filled anew in every frame. */
+export interface Bracket {
+  x: number;
+  y: number;
+  halfWidth: number;
+  halfHeight: number;
+  color: string;
+  opacity: number;
+  /** Its object is chosen or has a callout, so it is drawn in a crowd too. */
+  isNamed: boolean;
+  /** Has a dark rim, so that it reads on any ground. */
+  isRimmed: boolean;
+  isAircraft: boolean;
+  nextInCell: Bracket | null;
+  nextInGroup: Bracket | null;
+}
+
+/** By colour, and there by step of opacity, the first of a chain. */
+type Groups = Map<string, (Bracket | null)[]>;
+
+/**
+ * The brackets of one frame. Where they would run into each other, only named ones are drawn: the objects' own marks say
+ * enough. Few strokes draw all brackets of a colour, and the context's own path takes them much faster than a `Path2D`
+ * or copies of a picture would.
+ */
+export class Brackets {
+  readonly #all: Bracket[] = [];
+  #count = 0;
+  #widest = 0;
+  #highest = 0;
+  readonly #cells: (Bracket | null)[] = [];
+  #columns = 0;
+  #rows = 0;
+  readonly #plain: Groups = new Map();
+  readonly #rimmed: Groups = new Map();
+
+  clear(): void {
+    this.#count = this.#widest = this.#highest = 0;
+    for (const groups of [this.#plain, this.#rimmed]) for (const steps of groups.values()) steps.fill(null);
+  }
+
+  /** A record for the caller to fill. */
+  next(): Bracket {
+    this.#all[this.#count] ??= {} as Bracket;
+    this.#count += 1;
+    return this.#all[this.#count - 1]!;
+  }
+
+  /** Decides which are drawn, and shows them to the caller. */
+  choose(width: number, height: number, onDrawn: (bracket: Bracket) => void): void {
+    this.#sortIntoCells(width, height);
+    for (let index = 0; index < this.#count; index += 1) {
+      const bracket = this.#all[index]!;
+      const step = Math.round(clamp(bracket.opacity, 0, 1) * ALPHA_STEPS) - 1;
+      if (step < 0 || (!bracket.isNamed && this.#isCrowded(bracket))) continue;
+      const groups = bracket.isRimmed ? this.#rimmed : this.#plain;
+      let steps = groups.get(bracket.color);
+      if (!steps) {
+        steps = new Array<Bracket | null>(ALPHA_STEPS).fill(null);
+        groups.set(bracket.color, steps);
+      }
+      bracket.nextInGroup = steps[step]!;
+      steps[step] = bracket;
+      onDrawn(bracket);
+    }
+  }
+
+  /** Has each group stroked, whose brackets are then the context's current path. */
+  trace(ctx: CanvasRenderingContext2D, kind: 'plain' | 'rimmed', stroke: (color: string, alpha: number) => void): void {
+    const [groups, append] =
+      kind === 'rimmed' ? [this.#rimmed, appendTransitBracket] : [this.#plain, appendCornerBracket];
+    for (const [color, steps] of groups) {
+      for (let step = 0; step < ALPHA_STEPS; step += 1) {
+        const first = steps[step]!;
+        if (!first) continue;
+        ctx.beginPath();
+        for (let at: Bracket | null = first; at; at = at.nextInGroup) {
+          append(ctx, at.x, at.y, at.halfWidth, at.halfHeight);
+        }
+        stroke(color, (step + 1) / ALPHA_STEPS);
+      }
+    }
+  }
+
+  #sortIntoCells(width: number, height: number): void {
+    this.#columns = Math.ceil(width / CELL_PX);
+    this.#rows = Math.ceil(height / CELL_PX);
+    const cells = this.#cells;
+    for (let cell = this.#columns * this.#rows - 1; cell >= 0; cell -= 1) cells[cell] = null;
+    for (let index = 0; index < this.#count; index += 1) {
+      const bracket = this.#all[index]!;
+      const cell = this.#row(bracket.y) * this.#columns + this.#column(bracket.x);
+      bracket.nextInCell = cells[cell]!;
+      cells[cell] = bracket;
+      this.#widest = Math.max(this.#widest, bracket.halfWidth);
+      this.#highest = Math.max(this.#highest, bracket.halfHeight);
+    }
+  }
+
+  /** Those a little outside the canvas count as at its edge. */
+  #column(x: number): number {
+    return clamp(Math.floor(x / CELL_PX), 0, this.#columns - 1);
+  }
+
+  #row(y: number): number {
+    return clamp(Math.floor(y / CELL_PX), 0, this.#rows - 1);
+  }
+
+  #isCrowded(bracket: Bracket): boolean {
+    const { x, y, halfWidth, halfHeight } = bracket;
+    const reachX = halfWidth + this.#widest + GAP_PX;
+    const reachY = halfHeight + this.#highest + GAP_PX;
+    const lastColumn = this.#column(x + reachX);
+    const lastRow = this.#row(y + reachY);
+    for (let row = this.#row(y - reachY); row <= lastRow; row += 1) {
+      for (let column = this.#column(x - reachX); column <= lastColumn; column += 1) {
+        for (let other = this.#cells[row * this.#columns + column]!; other; other = other.nextInCell!) {
+          if (other === bracket) continue;
+          const isBeside = Math.abs(other.x - x) >= halfWidth + other.halfWidth + GAP_PX;
+          if (!isBeside && Math.abs(other.y - y) < halfHeight + other.halfHeight + GAP_PX) return true;
+        }
+      }
+    }
+    return false;
+  }
+}
