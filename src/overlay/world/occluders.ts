@@ -27,6 +27,11 @@ const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
   '#bhote-koshi-event-panel',
   '#cockpit-context',
   '#cockpit-signal-stream',
+  '.cockpit-topline',
+  // The tapes beside the horizon, on which all traffic is. Their own boxes have no height.
+  '.rim-scale',
+  '.rim > .value',
+  '.cockpit-help',
 ] as const;
 const ANY_OCCLUDER = WORLD_OVERLAY_OCCLUDER_SELECTORS.join();
 
@@ -62,6 +67,8 @@ export class Occluders {
   readonly #attributes = new MutationObserver(() => this.expire());
   readonly #sizes = new ResizeObserver(() => this.expire());
   readonly #ended = new AbortController();
+  #measured: readonly OccluderRect[] = [];
+  readonly #kept = new Map<string, readonly OccluderRect[]>();
   #measuredAt = Number.NEGATIVE_INFINITY;
   #timer: number | undefined;
 
@@ -91,6 +98,15 @@ export class Occluders {
     this.#timer = window.setTimeout(() => this.#measure(), Math.max(0, wait));
   }
 
+  /** For parts of the page that move with the globe, and whose owner knows where they are. */
+  keepClear(ownerId: string, places: readonly LabelRect[]): void {
+    this.#kept.set(
+      ownerId,
+      places.map(({ x, y, w, h }) => ({ x: Math.round(x), y: Math.round(y), w, h, hard: true })),
+    );
+    this.#publish();
+  }
+
   destroy(): void {
     clearTimeout(this.#timer);
     this.#ended.abort();
@@ -103,7 +119,12 @@ export class Occluders {
     this.#timer = undefined;
     this.#measuredAt = performance.now();
     for (const element of document.querySelectorAll(ANY_OCCLUDER)) this.#observe(element);
-    const rects = measureOccluders(this.#canvas);
+    this.#measured = measureOccluders(this.#canvas);
+    this.#publish();
+  }
+
+  #publish(): void {
+    const rects = [...this.#measured, ...[...this.#kept.values()].flat()];
     if (JSON.stringify(rects) === JSON.stringify(this.rects)) return;
     this.rects = rects;
     this.revision += 1;

@@ -46,6 +46,7 @@ export interface OverlayStageOptions {
 /** The overlay while it lies over a globe: two canvases, and a frame after each frame of the globe. */
 export class OverlayStage {
   readonly viewer: GlobeViewer;
+  readonly occluders: Occluders;
   paintedCount = 0;
   projectionMs = 0;
   paintMs = 0;
@@ -59,7 +60,6 @@ export class OverlayStage {
   readonly #elements;
   readonly #ctx: CanvasRenderingContext2D;
   readonly #painters: LanePainters;
-  readonly #occluders: Occluders;
   readonly #actions: ActionList;
   readonly #view: OverlayView;
   readonly #frame: OverlayFrameContext;
@@ -88,7 +88,7 @@ export class OverlayStage {
     this.#elements = mountOverlayElements(viewer.container);
     const { canvas, detectionSurface, actionList, status } = this.#elements;
     this.#ctx = canvas.getContext('2d')!;
-    this.#occluders = new Occluders({ canvas, onChange: () => this.requestFrame() });
+    this.occluders = new Occluders({ canvas, onChange: () => this.requestFrame() });
     this.#actions = new ActionList({ list: actionList, status, onFocus: () => this.requestFrame({ solve: false }) });
 
     const horizon = new Horizon();
@@ -147,14 +147,14 @@ export class OverlayStage {
     this.#stopDrawing();
     this.#sizes?.disconnect();
     this.#lifetime.destroy();
-    this.#occluders.destroy();
+    this.occluders.destroy();
     removeOverlayElements(this.#elements);
   }
 
   #watchPage(): void {
     const resized = () => {
       this.#sizePending = true;
-      this.#occluders.expire();
+      this.occluders.expire();
       this.requestFrame();
     };
     this.#sizes = new ResizeObserver(resized);
@@ -194,7 +194,7 @@ export class OverlayStage {
     arrangement.arrange({
       sources: this.#sources,
       view: this.#view,
-      occluders: this.#occluders.rects,
+      occluders: this.occluders.rects,
       now,
       solve: this.#solvePending || (wasMoving && !this.#cameraMoving),
       cameraMoving: this.#cameraMoving,
@@ -263,9 +263,9 @@ export class OverlayStage {
     view.horizon.setCamera(view.camera);
     getKeyholeGeometry(view.width, view.height, view.keyhole);
     frame.timestamp = now;
-    frame.uiRects = this.#occluders.rects;
+    frame.uiRects = this.occluders.rects;
     frame.uiRectCount = frame.uiRects.length;
-    frame.layoutRevision = this.#layoutRevision + this.#occluders.revision;
+    frame.layoutRevision = this.#layoutRevision + this.occluders.revision;
   }
 
   /** Paints lane by lane; true while a leader is being drawn in. */

@@ -1,4 +1,5 @@
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import type { LabelRect } from '../labels/labelGrid.ts';
 import type {
   PaintLane,
   WorldOverlayEntry,
@@ -157,6 +158,16 @@ export function registerWorldOverlayPaintLane(
       requestPaint();
     },
   };
+}
+
+/** Labels and brackets leave these places of the canvas free, in addition to the page's panels. */
+export function keepOverlayClear(ownerId: string, places: readonly LabelRect[]): void {
+  stage?.occluders.keepClear(ownerId, places);
+}
+
+/** What covers the canvas: the page's panels, and what was kept clear. */
+export function getOverlayObstacles(): readonly LabelRect[] {
+  return stage?.occluders.rects ?? [];
 }
 
 /** The interactive card on top at a point of the globe's canvas. */

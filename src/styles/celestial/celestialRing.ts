@@ -12,6 +12,7 @@ import {
   isFullGlobeInsideKeyhole,
   projectEarthDiscToViewport,
 } from '../../overlay/keyhole.ts';
+import { getOverlayObstacles } from '../../overlay/world/worldOverlay.ts';
 import { type SkyDirections, skyDirectionsAt } from './ephemeris.ts';
 import { type BodyOnRing, RingView } from './ringView.ts';
 
@@ -151,7 +152,7 @@ export class CelestialRing {
       sunOpacity: sun.opacity,
       moonOpacity: moon.opacity,
       ephemerisUpdates: this.#ephemerisUpdates,
-      ...this.#view.draw(disc, sun, moon),
+      ...this.#view.draw(disc, sun, moon, getOverlayObstacles()),
     };
   }
 

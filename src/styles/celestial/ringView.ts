@@ -5,6 +5,8 @@ import {
   circularAngleDistance,
   type EarthDisc,
 } from '../../overlay/keyhole.ts';
+import type { LabelRect } from '../../overlay/labels/labelGrid.ts';
+import { rectIntersectsAny } from '../../overlay/labels/labelKit.ts';
 import { paintMoon, paintSun } from './ringPainting.ts';
 
 const RING_INSET_PX = 11;
@@ -14,6 +16,10 @@ const COLLISION_RAD = (6 * Math.PI) / 180;
 const MOON_STEP_PX = 32;
 /** The ring reaches beyond the top and the bottom of the window; its markers don't. */
 const EDGE_MARGIN_PX = 14;
+
+const MARKER_HALF_PX = 12;
+/** A marker that a panel would cover moves towards the middle by so much at a time. */
+const STEP_INWARDS_PX = 8;
 
 /** Radians clockwise from the right-hand direction. */
 export interface BodyOnRing {
@@ -37,7 +43,7 @@ export class RingView {
     ...[this.#outline, this.#sun.canvas, this.#moon.canvas, this.#sun.marker, this.#moon.marker],
   );
 
-  draw(disc: EarthDisc, sun: BodyOnRing, moon: BodyOnRing): { markersCollide: boolean; renderScale: number } {
+  draw(disc: EarthDisc, sun: BodyOnRing, moon: BodyOnRing, covered: readonly LabelRect[]) {
     const { keyholeCenterX: x, keyholeCenterY: y } = disc;
     const radius = Math.max(13, disc.keyholeRadius - RING_INSET_PX);
     const innerRadius = Math.round(Math.min(radius - 12, disc.earthRadius + Math.max(38, radius * 0.065)));
@@ -61,8 +67,9 @@ export class RingView {
     repaint(this.#moon, key, (ctx) => paintMoon(ctx, radius));
 
     const markersCollide = circularAngleDistance(sun.angle, moon.angle) < COLLISION_RAD;
-    place(this.#sun, sun, x, y, radius - MARKER_INSET_PX);
-    place(this.#moon, moon, x, y, radius - MARKER_INSET_PX - (markersCollide ? MOON_STEP_PX : 0));
+    const atSun = place(this.#sun, sun, x, y, radius - MARKER_INSET_PX, covered);
+    const moonRadius = radius - MARKER_INSET_PX - (markersCollide ? MOON_STEP_PX : 0);
+    place(this.#moon, moon, x, y, moonRadius, [...covered, atSun]);
     return { markersCollide, renderScale };
   }
 
@@ -87,12 +94,30 @@ function body(name: string, icon: string) {
   };
 }
 
-function place({ canvas, marker }: Body, { angle, opacity }: BodyOnRing, x: number, y: number, radius: number): void {
+/** Returns the marker's place. */
+function place(
+  { canvas, marker }: Body,
+  { angle, opacity }: BodyOnRing,
+  x: number,
+  y: number,
+  radius: number,
+  covered: readonly LabelRect[],
+): LabelRect {
   const cos = Math.cos(angle);
   const sin = Math.sin(angle);
   const reach = Math.min(radius, (x - EDGE_MARGIN_PX) / Math.abs(cos), (y - EDGE_MARGIN_PX) / Math.abs(sin));
+  const boxAt = (distance: number): LabelRect => ({
+    x: x + cos * distance - MARKER_HALF_PX,
+    y: y + sin * distance - MARKER_HALF_PX,
+    w: 2 * MARKER_HALF_PX,
+    h: 2 * MARKER_HALF_PX,
+  });
+  let free = reach;
+  while (free > 0 && rectIntersectsAny(boxAt(free), covered)) free -= STEP_INWARDS_PX;
+  const box = boxAt(free > 0 ? free : reach);
   canvas.style.rotate = `${angle}rad`;
-  marker.style.left = `${x + cos * reach}px`;
-  marker.style.top = `${y + sin * reach}px`;
+  marker.style.left = `${box.x + MARKER_HALF_PX}px`;
+  marker.style.top = `${box.y + MARKER_HALF_PX}px`;
   canvas.style.opacity = marker.style.opacity = String(opacity);
+  return box;
 }

@@ -6,13 +6,18 @@ import { contactLabel, formatAwarenessDistance, NO_TEXT } from '../../layers/glo
 import { element } from '../../lib/element.ts';
 import { assignChanged } from '../../lib/reconcile.ts';
 import { celestialScreenAngle, getKeyholeGeometry } from '../../overlay/keyhole.ts';
+import type { LabelRect } from '../../overlay/labels/labelGrid.ts';
+import { keepOverlayClear } from '../../overlay/world/worldOverlay.ts';
 import { AWARENESS_PAGE_SIZE } from './cohortPages.ts';
+import { arrangePlates } from './compassPlates.ts';
 
 const CARDINALS = ['N', 'E', 'S', 'W'];
 const CARDINAL_INSET_PX = 17;
 const HEADING_OFFSET_PX = 39;
 const LABEL_INSET_PX = 56;
 const LABEL_GAP_PX = 28;
+const CARDINAL_SIZE_PX = { w: 16, h: 16 };
+const READOUT_SIZE_PX = { w: 76, h: 16 };
 
 /** How bright the sonar's sweep leaves a point of the canvas; null while there is no sweep. */
 export type SweepReader = (width: number, height: number) => ((x: number, y: number) => number) | null;
@@ -25,7 +30,7 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
   const [ring, readout] = [part('compass-ring'), part('compass-heading')];
   const markers = Array.from({ length: AWARENESS_PAGE_SIZE }, () => {
     const [arrow, label] = [part('direction-arrow', '➜'), part('direction-label')];
-    return { box: part('direction-marker', arrow, label), arrow, label, angle: 0 };
+    return { box: part('direction-marker', arrow, label), arrow, label, angle: 0, size: { w: 0, h: 0 } };
   });
   const root = element('div', { id: 'military-awareness-direction-overlay', 'aria-hidden': 'true', hidden: true });
   root.append(...cardinals, ring, readout, ...markers.map(({ box }) => box));
@@ -34,7 +39,11 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
   function update(from: Cartesian3 | undefined, contacts: readonly NearContact[]): void {
     const { centerX, centerY, radius: keyholePx } = getKeyholeGeometry(canvas.clientWidth, canvas.clientHeight);
     root.hidden = !from || !(keyholePx > 0);
-    if (!from || root.hidden) return;
+    // The cockpit hides it, too.
+    if (!from || !root.checkVisibility()) {
+      keepOverlayClear(root.id, []);
+      return;
+    }
     const radius = Math.max(120, Math.min(keyholePx - 48, 0.66 * keyholePx, canvas.clientWidth / 2 - 16));
     const at = (angle: number, outPx: number) =>
       [centerX + Math.cos(angle) * outPx, centerY + Math.sin(angle) * outPx] as const;
@@ -43,16 +52,21 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
     place(ring, [centerX, centerY]);
     ring.style.width = `${2 * radius}px`;
     ring.style.setProperty('--compass-rotation', `${-Math.round(degrees(heading))}deg`);
-    place(readout, [centerX, centerY - radius + HEADING_OFFSET_PX]);
+    const readoutPlace = [centerX, centerY - radius + HEADING_OFFSET_PX] as const;
+    place(readout, readoutPlace);
     assignChanged(readout, { textContent: `HDG ${threeDigits(degrees(heading))}` });
-    for (const [index, cardinal] of cardinals.entries())
-      place(cardinal, at(radians(90 * index - 90) - heading, radius - CARDINAL_INSET_PX));
+    const taken = [rectAround(readoutPlace, READOUT_SIZE_PX)];
+    for (const [index, cardinal] of cardinals.entries()) {
+      const cardinalPlace = at(radians(90 * index - 90) - heading, radius - CARDINAL_INSET_PX);
+      place(cardinal, cardinalPlace);
+      taken.push(rectAround(cardinalPlace, CARDINAL_SIZE_PX));
+    }
 
     const sweep = readSweep?.(canvas.clientWidth, canvas.clientHeight);
-    for (const [index, marker] of markers.entries()) {
+    const pointing = markers.filter((marker, index) => {
       const contact = contacts[index];
       marker.box.hidden = !contact || Cartesian3.distance(contact.position, from) <= 1;
-      if (!contact || marker.box.hidden) continue;
+      if (!contact || marker.box.hidden) return false;
       const way = Cartesian3.subtract(contact.position, from, new Cartesian3());
       Cartesian3.normalize(way, way);
       const { angle, opacity } = celestialScreenAngle(
@@ -66,17 +80,46 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
       marker.box.style.opacity = String(opacity);
       Object.assign(marker.arrow.style, { rotate: `${angle}rad`, opacity: brightness });
       marker.label.style.opacity = String((1 + brightness) / 2);
+      const text = describe(from, contact);
+      if (marker.label.textContent !== text || marker.size.w === 0) {
+        marker.label.textContent = text;
+        marker.size = { w: marker.label.offsetWidth, h: marker.label.offsetHeight };
+      }
+      return true;
+    });
+
+    const plates = pointing.map(({ angle, size }) => {
+      const [x, y] = at(angle, radius);
       // At the sides a label is pushed in by its own width, so that it never covers its arrow.
-      marker.label.style.translate = `calc(${-Math.cos(angle) * LABEL_GAP_PX}px - ${50 + 50 * Math.cos(angle)}%) calc(${-Math.sin(angle) * LABEL_INSET_PX}px - 50%)`;
-      assignChanged(marker.label, { textContent: describe(from, contact) });
+      const inX = Math.cos(angle) * (LABEL_GAP_PX + size.w / 2);
+      return rectAround([x - inX, y - Math.sin(angle) * LABEL_INSET_PX], size);
+    });
+    const arranged = arrangePlates(plates, taken, canvas.clientHeight);
+    for (const [index, { label, angle }] of pointing.entries()) {
+      const plate = arranged[index];
+      label.style.visibility = plate ? '' : 'hidden';
+      if (!plate) continue;
+      const [x, y] = at(angle, radius);
+      label.style.translate = `${(plate.x - x).toFixed(1)}px ${(plate.y - y).toFixed(1)}px`;
     }
+    keepOverlayClear(root.id, [...taken, ...arranged.filter((plate) => plate !== null)]);
   }
 
-  return { update, destroy: () => root.remove() };
+  return {
+    update,
+    destroy(): void {
+      root.remove();
+      keepOverlayClear(root.id, []);
+    },
+  };
 }
 
 function place({ style }: HTMLElement, [x, y]: readonly [number, number]): void {
   style.translate = `calc(${x.toFixed(1)}px - 50%) calc(${y.toFixed(1)}px - 50%)`;
+}
+
+function rectAround([x, y]: readonly [number, number], { w, h }: Pick<LabelRect, 'w' | 'h'>): LabelRect {
+  return { x: x - w / 2, y: y - h / 2, w, h };
 }
 
 function describe(from: Cartesian3, contact: NearContact): string {
