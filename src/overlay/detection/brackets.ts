@@ -20,6 +20,8 @@ export interface Bracket {
   /** Has a dark rim, so that it reads on any ground. */
   isRimmed: boolean;
   isAircraft: boolean;
+  /** Known to run into another. */
+  isCrowded: boolean;
   nextInCell: Bracket | null;
   nextInGroup: Bracket | null;
 }
@@ -61,7 +63,7 @@ export class Brackets {
     for (let index = 0; index < this.#count; index += 1) {
       const bracket = this.#all[index]!;
       const step = Math.round(clamp(bracket.opacity, 0, 1) * ALPHA_STEPS) - 1;
-      if (step < 0 || (!bracket.isNamed && this.#isCrowded(bracket))) continue;
+      if (step < 0 || (!bracket.isNamed && (bracket.isCrowded || this.#meetsAnother(bracket)))) continue;
       const groups = bracket.isRimmed ? this.#rimmed : this.#plain;
       let steps = groups.get(bracket.color);
       if (!steps) {
@@ -99,6 +101,7 @@ export class Brackets {
     for (let index = 0; index < this.#count; index += 1) {
       const bracket = this.#all[index]!;
       const cell = this.#row(bracket.y) * this.#columns + this.#column(bracket.x);
+      bracket.isCrowded = false;
       bracket.nextInCell = cells[cell]!;
       cells[cell] = bracket;
       this.#widest = Math.max(this.#widest, bracket.halfWidth);
@@ -115,7 +118,7 @@ export class Brackets {
     return clamp(Math.floor(y / CELL_PX), 0, this.#rows - 1);
   }
 
-  #isCrowded(bracket: Bracket): boolean {
+  #meetsAnother(bracket: Bracket): boolean {
     const { x, y, halfWidth, halfHeight } = bracket;
     const reachX = halfWidth + this.#widest + GAP_PX;
     const reachY = halfHeight + this.#highest + GAP_PX;
@@ -126,7 +129,9 @@ export class Brackets {
         for (let other = this.#cells[row * this.#columns + column]!; other; other = other.nextInCell!) {
           if (other === bracket) continue;
           const isBeside = Math.abs(other.x - x) >= halfWidth + other.halfWidth + GAP_PX;
-          if (!isBeside && Math.abs(other.y - y) < halfHeight + other.halfHeight + GAP_PX) return true;
+          if (isBeside || Math.abs(other.y - y) >= halfHeight + other.halfHeight + GAP_PX) continue;
+          other.isCrowded = true;
+          return true;
         }
       }
     }

@@ -14,6 +14,7 @@ export interface DetectionRequest {
 
 /** One thing that a layer offers for a bracket and, if it wins a place, a callout. */
 export interface DetectableObject {
+  /** Where there are many, this one is moved in place: a large layer is asked only when callouts are chosen. */
   readonly position: Cartesian3;
   /**
    * The same for as long as the layer has the thing; `id` stands in. While the layer shows a card of this id, the thing

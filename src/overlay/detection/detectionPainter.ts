@@ -70,6 +70,7 @@ export class DetectionPainter {
   #frameCount = 0;
   #sonarPaintedAtMs = Number.NEGATIVE_INFINITY;
   #sonarTimer: ReturnType<typeof setTimeout> | undefined;
+  #newsTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: DetectionPainterOptions) {
     this.#options = options;
@@ -85,6 +86,8 @@ export class DetectionPainter {
     this.#recordCount = 0;
     this.#scan.brackets.clear();
     this.#cancelSonarCadence();
+    clearTimeout(this.#newsTimer);
+    this.#newsTimer = undefined;
   }
 
   /** Forgets every callout. */
@@ -125,6 +128,7 @@ export class DetectionPainter {
       this.#sonarPaintedAtMs = timestamp;
       this.#scheduleSonarCadence();
     } else this.#cancelSonarCadence();
+    if (this.#scan.mayBeLate) this.#lookForNews();
     if (this.#didSolve) this.#writeDetectionDataset(frame.canvas);
     if (timestamp - this.#enabledAtMs < DETECTION_FADE_IN_MS || this.#choice.isAnimating(timestamp)) {
       governorRequestRender('detection-animation');
@@ -283,6 +287,14 @@ export class DetectionPainter {
       const value = diagnostics[name];
       dataset[name] = typeof value === 'string' ? value : JSON.stringify(value);
     }
+  }
+
+  /** This may have been the last frame for a while. */
+  #lookForNews(): void {
+    this.#newsTimer ??= setTimeout(() => {
+      this.#newsTimer = undefined;
+      governorRequestRender('detection-news');
+    }, DETECTION_SOLVE_INTERVAL_MS);
   }
 
   #scheduleSonarCadence(): void {

@@ -14,6 +14,8 @@ import type { DetectableLayer, DetectableObject } from './detectableObject.ts';
 const DETECTION_MAX_OBJECTS_PER_LAYER = 2600;
 /** Every aircraft gets its bracket. */
 const UNLIMITED_LAYERS = new Set(['flights', 'military']);
+/** Asking a layer with more objects costs more than drawing them, so it isn't asked in every frame. */
+const MAX_ASKED_ALWAYS = 500;
 const PRIORITY_BY_TYPE: Readonly<Record<string, number>> = { CAM: 50, VEH: 35, AIR: 30, SAT: 25, SEA: 25 };
 
 export interface ScanSettings {
@@ -31,9 +33,12 @@ function detectionPriority({ tier, type }: DetectableObject): number {
 export class ObjectScan {
   readonly brackets = new Brackets();
   counts = emptyCounts();
+  /** A layer wasn't asked for this frame, and may have news. */
+  mayBeLate = false;
 
   readonly #choice: CalloutChoice;
   readonly #sightings: Sighting[] = [];
+  readonly #lastObjects = new Map<string, readonly DetectableObject[]>();
   #inViewCount = 0;
 
   constructor(choice: CalloutChoice) {
@@ -43,8 +48,9 @@ export class ObjectScan {
   run(layers: readonly DetectableLayer[], frame: OverlayFrameContext, settings: ScanSettings): void {
     this.clear();
     let sightingCount = 0;
+    this.mayBeLate = false;
     for (const layer of layers) {
-      const objects = collectDetectableObjects(layer, settings.mode);
+      const objects = this.#objectsOf(layer, settings);
       if (objects.length > 0) sightingCount = this.#scanLayer(layer.id, objects, frame, settings, sightingCount);
       this.counts.observationCount += objects.length;
     }
@@ -56,6 +62,17 @@ export class ObjectScan {
     this.brackets.clear();
     this.#inViewCount = 0;
     this.counts = emptyCounts();
+  }
+
+  #objectsOf(layer: DetectableLayer, { mode, willSolve }: ScanSettings): readonly DetectableObject[] {
+    const last = this.#lastObjects.get(layer.id);
+    if (!willSolve && last && last.length > MAX_ASKED_ALWAYS) {
+      this.mayBeLate = true;
+      return last;
+    }
+    const objects = collectDetectableObjects(layer, mode);
+    this.#lastObjects.set(layer.id, objects);
+    return objects;
   }
 
   #countDrawn({ x, opacity, isAircraft }: Bracket, width: number): void {
