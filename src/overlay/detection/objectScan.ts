@@ -12,7 +12,7 @@ import type { Sighting } from './callouts.ts';
 import type { DetectableLayer, DetectableObject } from './detectableObject.ts';
 
 const DETECTION_MAX_OBJECTS_PER_LAYER = 2600;
-/** Every aircraft gets its bracket. */
+/** Here every aircraft counts. */
 const UNLIMITED_LAYERS = new Set(['flights', 'military']);
 /** Asking a layer with more objects costs more than drawing them, so it isn't asked in every frame. */
 const MAX_ASKED_ALWAYS = 500;

@@ -18,6 +18,20 @@ const LABEL_INSET_PX = 56;
 const LABEL_GAP_PX = 28;
 const CARDINAL_SIZE_PX = { w: 16, h: 16 };
 const READOUT_SIZE_PX = { w: 76, h: 16 };
+const ARROW_SIZE_PX = { w: 18, h: 18 };
+
+type Point = readonly [x: number, y: number];
+
+/** An arrow on the ring, with a label about its contact. */
+interface Marker {
+  readonly box: HTMLElement;
+  readonly arrow: HTMLElement;
+  readonly label: HTMLElement;
+  angle: number;
+  tip: Point;
+  /** Of the label, measured when its text changes. */
+  size: Pick<LabelRect, 'w' | 'h'>;
+}
 
 /** How bright the sonar's sweep leaves a point of the canvas; null while there is no sweep. */
 export type SweepReader = (width: number, height: number) => ((x: number, y: number) => number) | null;
@@ -28,9 +42,10 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
     element('div', { class: `military-awareness-${name}` }, ...children);
   const cardinals = CARDINALS.map((letter) => part(`compass-label cardinal-${letter.toLowerCase()}`, letter));
   const [ring, readout] = [part('compass-ring'), part('compass-heading')];
-  const markers = Array.from({ length: AWARENESS_PAGE_SIZE }, () => {
+  const markers = Array.from({ length: AWARENESS_PAGE_SIZE }, (): Marker => {
     const [arrow, label] = [part('direction-arrow', '➜'), part('direction-label')];
-    return { box: part('direction-marker', arrow, label), arrow, label, angle: 0, size: { w: 0, h: 0 } };
+    const box = part('direction-marker', arrow, label);
+    return { box, arrow, label, angle: 0, tip: [0, 0], size: { w: 0, h: 0 } };
   });
   const root = element('div', { id: 'military-awareness-direction-overlay', 'aria-hidden': 'true', hidden: true });
   root.append(...cardinals, ring, readout, ...markers.map(({ box }) => box));
@@ -45,16 +60,19 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
       return;
     }
     const radius = Math.max(120, Math.min(keyholePx - 48, 0.66 * keyholePx, canvas.clientWidth / 2 - 16));
-    const at = (angle: number, outPx: number) =>
-      [centerX + Math.cos(angle) * outPx, centerY + Math.sin(angle) * outPx] as const;
+    const at = (angle: number, outPx: number): Point => [
+      centerX + Math.cos(angle) * outPx,
+      centerY + Math.sin(angle) * outPx,
+    ];
     const heading = camera.heading ?? 0;
 
     place(ring, [centerX, centerY]);
     ring.style.width = `${2 * radius}px`;
     ring.style.setProperty('--compass-rotation', `${-Math.round(degrees(heading))}deg`);
-    const readoutPlace = [centerX, centerY - radius + HEADING_OFFSET_PX] as const;
+    const readoutPlace = [centerX, centerY - radius + HEADING_OFFSET_PX] satisfies Point;
     place(readout, readoutPlace);
     assignChanged(readout, { textContent: `HDG ${threeDigits(degrees(heading))}` });
+
     const taken = [rectAround(readoutPlace, READOUT_SIZE_PX)];
     for (const [index, cardinal] of cardinals.entries()) {
       const cardinalPlace = at(radians(90 * index - 90) - heading, radius - CARDINAL_INSET_PX);
@@ -67,42 +85,46 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
       const contact = contacts[index];
       marker.box.hidden = !contact || Cartesian3.distance(contact.position, from) <= 1;
       if (!contact || marker.box.hidden) return false;
-      const way = Cartesian3.subtract(contact.position, from, new Cartesian3());
-      Cartesian3.normalize(way, way);
-      const { angle, opacity } = celestialScreenAngle(
-        Cartesian3.dot(way, camera.rightWC),
-        Cartesian3.dot(way, camera.upWC),
-        marker.angle,
-      );
-      const brightness = sweep?.(...at(angle, radius)) ?? 1;
-      marker.angle = angle;
-      place(marker.box, at(angle, radius));
-      marker.box.style.opacity = String(opacity);
-      Object.assign(marker.arrow.style, { rotate: `${angle}rad`, opacity: brightness });
+      aim(marker, from, contact);
+      marker.tip = at(marker.angle, radius);
+      place(marker.box, marker.tip);
+      const brightness = sweep?.(...marker.tip) ?? 1;
+      marker.arrow.style.opacity = String(brightness);
       marker.label.style.opacity = String((1 + brightness) / 2);
-      const text = describe(from, contact);
-      if (marker.label.textContent !== text || marker.size.w === 0) {
-        marker.label.textContent = text;
-        marker.size = { w: marker.label.offsetWidth, h: marker.label.offsetHeight };
-      }
+      taken.push(rectAround(marker.tip, ARROW_SIZE_PX));
       return true;
     });
+    keepOverlayClear(root.id, [...taken, ...placeLabels(pointing, taken)]);
+  }
 
-    const plates = pointing.map(({ angle, size }) => {
-      const [x, y] = at(angle, radius);
+  function aim(marker: Marker, from: Cartesian3, contact: NearContact): void {
+    const way = Cartesian3.subtract(contact.position, from, new Cartesian3());
+    Cartesian3.normalize(way, way);
+    const [toRight, up] = [Cartesian3.dot(way, camera.rightWC), Cartesian3.dot(way, camera.upWC)];
+    const { angle, opacity } = celestialScreenAngle(toRight, up, marker.angle);
+    marker.angle = angle;
+    marker.box.style.opacity = String(opacity);
+    marker.arrow.style.rotate = `${angle}rad`;
+    const text = describe(from, contact);
+    if (marker.label.textContent === text && marker.size.w > 0) return;
+    marker.label.textContent = text;
+    marker.size = { w: marker.label.offsetWidth, h: marker.label.offsetHeight };
+  }
+
+  /** Several contacts in one direction have their labels beside each other. Returns where they stand. */
+  function placeLabels(pointing: readonly Marker[], taken: readonly LabelRect[]): LabelRect[] {
+    const wanted = pointing.map(({ angle, size, tip: [x, y] }) => {
       // At the sides a label is pushed in by its own width, so that it never covers its arrow.
       const inX = Math.cos(angle) * (LABEL_GAP_PX + size.w / 2);
       return rectAround([x - inX, y - Math.sin(angle) * LABEL_INSET_PX], size);
     });
-    const arranged = arrangePlates(plates, taken, canvas.clientHeight);
-    for (const [index, { label, angle }] of pointing.entries()) {
-      const plate = arranged[index];
+    const plates = arrangePlates(wanted, taken, canvas.clientHeight);
+    for (const [index, { label, tip }] of pointing.entries()) {
+      const plate = plates[index];
       label.style.visibility = plate ? '' : 'hidden';
-      if (!plate) continue;
-      const [x, y] = at(angle, radius);
-      label.style.translate = `${(plate.x - x).toFixed(1)}px ${(plate.y - y).toFixed(1)}px`;
+      if (plate) label.style.translate = `${(plate.x - tip[0]).toFixed(1)}px ${(plate.y - tip[1]).toFixed(1)}px`;
     }
-    keepOverlayClear(root.id, [...taken, ...arranged.filter((plate) => plate !== null)]);
+    return plates.filter((plate) => plate !== null);
   }
 
   return {
@@ -114,11 +136,11 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
   };
 }
 
-function place({ style }: HTMLElement, [x, y]: readonly [number, number]): void {
+function place({ style }: HTMLElement, [x, y]: Point): void {
   style.translate = `calc(${x.toFixed(1)}px - 50%) calc(${y.toFixed(1)}px - 50%)`;
 }
 
-function rectAround([x, y]: readonly [number, number], { w, h }: Pick<LabelRect, 'w' | 'h'>): LabelRect {
+function rectAround([x, y]: Point, { w, h }: Pick<LabelRect, 'w' | 'h'>): LabelRect {
   return { x: x - w / 2, y: y - h / 2, w, h };
 }
 
