@@ -39,7 +39,8 @@ float densityAt(vec3 p) {
   float warp = fbm(0.42 * (p + 0.42 * drift));
   float field = fbm(0.5 * (p + drift + vec3(1.25 * warp, 0.0, 0.82 * warp)));
   float band = smoothstep(0.45, 1.25, p.y) * (1.0 - smoothstep(3.8, 5.1, p.y));
-  return smoothstep(mix(0.60, 0.42, uStrength), 0.86, field) * band;
+  float edge = mix(0.60, 0.42, uStrength);
+  return smoothstep(edge, edge + 0.13, field) * band;
 }
 
 void main() {

@@ -156,10 +156,11 @@ export class Ground {
     const mount = Cartesian3.fromDegrees(camera.lon, camera.lat, this.groundAltFor(record) + camera.mountHeightM);
     const viewer = state.viewer!;
     const isNear = Cartesian3.distance(mount, viewer.camera.positionWC) <= MAX_PROBE_DISTANCE_M;
+    const isLoaded = isNear && viewer.scene.globe?.tilesLoaded !== false && this.projectionTilesReady;
     const ray = new Ray(mount, poseAxes(camera, mount).view);
-    const hit = isNear && coverage.whileHidden(() => pickAlongRay(viewer.scene, ray));
-    // Far from the view nothing is loaded that the ray could meet. Level ground then stands in, or the same camera's
-    // picture would be ten times as large when chosen from the list as when clicked.
+    const hit = isLoaded && coverage.whileHidden(() => pickAlongRay(viewer.scene, ray));
+    // Without the scene round the camera the ray meets nothing, or coarse ground far away. Level ground then stands in,
+    // or the same camera's picture would be ten times as large when chosen from the list as when clicked.
     const distanceM = hit ? Cartesian3.distance(mount, hit) : camera.mountHeightM / Math.sin(radians(-camera.pitchDeg));
     record.probeClampRangeM = activationProbeClampRange(camera.rangeM, distanceM);
   }

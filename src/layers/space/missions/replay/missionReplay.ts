@@ -20,6 +20,8 @@ import {
 import { type MissionReplayState, ReplayClock } from './replayClock.ts';
 import { createReplayVehicle } from './replayVehicle.ts';
 
+const WHOLE_EARTH_HEIGHT_M = 1_000_000;
+
 export interface MissionReplayOptions {
   viewer: GlobeViewer;
   launch: LaunchRecord;
@@ -80,9 +82,10 @@ export class MissionReplay {
 
   /** For its own end and the user's, after which nobody else moves the camera. */
   finish(): void {
+    const { viewer } = this.#options;
     this.stop();
-    // An orbit is shown from its side, which may turn the Earth upside down.
-    if (this.state.phase === 'orbit') flyNorthUp(this.#options.viewer);
+    // The chase may have turned the Earth upside down, which shows from far away.
+    if (viewer.camera.positionCartographic.height > WHOLE_EARTH_HEIGHT_M) flyNorthUp(viewer);
   }
 
   #end(): void {
