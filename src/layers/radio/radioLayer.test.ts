@@ -122,6 +122,9 @@ test('static sounds from letting go until the station does, and a station that c
   radio.beginTuning();
   await refresh({ stations: [station('near', 3)], acceptedGeneration: 6 });
   expect([radio.commitTuningStation('near').reason, state().selected]).toEqual(['station-unavailable', null]);
+  expect(state().tuningUnavailableStationId).toBe('near');
+  radio.disable();
+  expect(state().tuningUnavailableStationId).toBeNull();
 });
 
 test('the voice starts a station in silence, stops only its own attempt, and gives the volume back gently', async () => {

@@ -156,6 +156,7 @@ export function createRadioSession({
     const attemptId = attempt?.attemptId ?? null;
     [attempt, fallback] = [null, null];
     if (action === 'stop' || awaitedId) clearTuning();
+    if (action === 'stop') unavailableId = null;
     player[action]();
     if (origin === 'user' || origin === 'voice') controls.publish({ action, origin, attemptId });
     return true;

@@ -64,6 +64,8 @@ interface Framed extends Outcome {
   layerId?: string;
   count?: number;
   radiusKm?: number;
+  /** False where none is loaded, though there may be some. */
+  complete?: false;
   detectionEnabled?: boolean;
   nearest?: readonly { id?: string; icao24?: string; mmsi?: string; label?: string }[];
 }
@@ -89,8 +91,9 @@ export function sayFrameOverhead(result: Framed): SpeechFields | null {
   };
 }
 
-function whyNotFramed({ error, count }: Framed, noun: string, distance: string | null): string {
+function whyNotFramed({ error, count, complete }: Framed, noun: string, distance: string | null): string {
   if (/not enabled/i.test(error ?? '')) return `The ${noun} layer is off. Turn it on?`;
+  if (complete === false && error) return error;
   if (count === 0 && distance) return `No ${noun} within ${distance}.`;
   if (/unknown target/i.test(error ?? '')) return "I can't frame that layer.";
   return `Couldn't frame the ${noun} right now.`;

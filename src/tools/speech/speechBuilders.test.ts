@@ -24,6 +24,7 @@ test.each([
   ['fly_to_location', { ok: false, cancelled: true }, undefined],
   ['frame_overhead', { ...framed, count: 80 }, 'Framed at least 80 aircraft within 150 km.'],
   ['frame_overhead', { ...framed, ok: false, count: 0 }, 'No aircraft within 150 km.'],
+  ['frame_overhead', { ...framed, ok: false, complete: false, error: 'None loaded there.' }, 'None loaded there.'],
   ['select_nearest_aircraft', { ok: true, location: 'Paris', aircraft: { callsign: 'AF1', distanceKm: 2.5, altitudeM: 10_668 }, feed: { state: 'degraded' } }, 'Selected AF1, 2.5 km from Paris, 35,000 feet, degraded.'],
   ['get_current_view_state', { ok: true, camera: { heightM: 1_200_000 }, layers: sixLayers }, 'Camera 1,200 km up. Normal style. A, B, C and D and 2 more on. B stale.'],
   ['annotate_map', { ok: true, failedLabels: ['A', 'B'] }, "Couldn't place A and B."],

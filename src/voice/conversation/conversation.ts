@@ -167,7 +167,6 @@ export class RealtimeConversation {
       if (!radio.pendingRadioPlaybackResult) responses.resumeInBandResponses();
     } else if (event.type.startsWith('response.') && event.response_id) {
       responses.phase = 'active';
-      radio.pauseRadioForVoice();
     }
   }
 

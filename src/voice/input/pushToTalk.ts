@@ -97,7 +97,6 @@ export class PushToTalk {
       void voice.start({ pushToTalk: true });
       return;
     }
-    voice.radio.pauseRadioForVoice();
     voice.turns.bargeIn();
     voice.pointerTurns.beginPointerTurn('keydown');
     this.#showKey();

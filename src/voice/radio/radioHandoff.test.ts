@@ -27,6 +27,8 @@ async function handingOver({ starts = true } = {}) {
   return { ...call, radio };
 }
 
+type Handing = Awaited<ReturnType<typeof handingOver>>;
+
 test('the session ends only when the station plays, and gives it its volume back', async () => {
   const { voice, radio } = await handingOver();
   expect([voice.status, radio.setVoiceDucked.mock.calls]).toEqual(['listening', [[true]]]);
@@ -51,6 +53,24 @@ test.each([
   expect(radio.stopPlayback).toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(2000);
   expect([voice.status, radio.playForVoice.mock.calls.length]).toEqual(['listening', 1]);
+});
+
+test.each([
+  [
+    'Space is held',
+    ({ voice }: Handing) => {
+      voice.input.pushToTalkKeyHeld = true;
+      voice.setStatus('listening');
+    },
+  ],
+  ['the assistant speaks on', ({ voice }: Handing) => voice.setVoiceSpeaker('ai')],
+])('a station that starts is left alone while %s', async (_, happens) => {
+  const call = await handingOver();
+  const pauses = call.radio.pause.mock.calls.length;
+  happens(call);
+  expect([pauses, call.radio.pause.mock.calls.length]).toEqual([1, 1]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([call.voice.status, call.radio.stopPlayback.mock.calls.length]).toEqual(['idle', 0]);
 });
 
 test("the user's own play ends the session", async () => {

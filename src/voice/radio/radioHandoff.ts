@@ -69,7 +69,12 @@ export class RadioHandoff {
     lifetime.add(() => stopFollowingLayer?.());
   }
 
+  /**
+   * The call is about to listen or to sound, so what plays is paused: once, since whatever starts during the call does
+   * so in silence, and because the user wants it. When it plays, it ends the call.
+   */
   pauseRadioForVoice(): void {
+    if (this.#isDucked) return;
     this.setRadioVoiceDucking(true);
     this.#radio?.pause({ origin: 'voice-duck' });
   }

@@ -1,7 +1,8 @@
-import { BoundingSphere, Cartesian3, HeadingPitchRange } from '@cesium/engine';
+import { BoundingSphere, Cartesian3, Cartographic, HeadingPitchRange } from '@cesium/engine';
 import { radians } from '../../../../contract/geo.ts';
 import type { DataLayer } from '../../../data/dataLayer.ts';
-import { pickScreenCenter } from '../../../places/view/screenPicks.ts';
+import { holdsCircle } from '../../../data/loadedArea.ts';
+import { pickScreenCenter, toLatLon } from '../../../places/view/screenPicks.ts';
 import { resolveLayerId } from '../aliases.ts';
 import { clampedOf, wordOf } from '../args.ts';
 import { feedOutage, layerOf } from '../contacts.ts';
@@ -30,10 +31,17 @@ export const handleFrameOverhead: ToolHandler = (args, context) => {
 
   const reachKm = clampedOf(args.radiusKm, 10, 20_000) ?? DEFAULT_RADIUS_KM[layerId] ?? OTHER_RADIUS_KM;
   const radiusKm = Math.round(reachKm);
-  const contacts = nearestContacts(layer, pickScreenCenter(viewer) ?? viewer.camera.positionWC, reachKm * 1000);
+  const centre = pickScreenCenter(viewer) ?? viewer.camera.positionWC;
+  const contacts = nearestContacts(layer, centre, reachKm * 1000);
   if (contacts.length === 0) {
     const outage = feedOutage(dataManager, layerId);
     if (outage) return refusal(outage, { layerId });
+    const area = layer.getLoadedArea?.();
+    const place = toLatLon(Cartographic.fromCartesian(centre));
+    if (area && !holdsCircle(area, { ...place, radiusKm })) {
+      const error = `None loaded within ${radiusKm} km, but there may be some. ${area.hint ?? ''}`.trim();
+      return refusal(error, { layerId, radiusKm, complete: false });
+    }
     return refusal(`No ${target} within ${radiusKm} km of the current view`, { layerId, radiusKm, count: 0 });
   }
 

@@ -104,7 +104,8 @@ function setVolume(call: RadioCall) {
 function pause({ radio, dataManager }: RadioCall): VoiceToolResult {
   const { enabled, lifecycleState } = probeLayerLifecycle(dataManager, LAYER_ID);
   if (!enabled && lifecycleState !== 'enabling') return { ok: true, changed: false };
-  return radio.pause(BY_VOICE) ? { ok: true, changed: true } : refusal('Radio could not be paused');
+  // The call itself has paused it, so usually nothing sounds by now.
+  return { ok: true, changed: radio.pause(BY_VOICE) };
 }
 
 function play(call: RadioCall) {
