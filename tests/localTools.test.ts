@@ -150,7 +150,7 @@ test('"the second one" is the second of the last list, and the cockpit holds the
     ['get_entity_context', {}, { scope: 'selected', selected: { id: icao24 } }],
     ['control_cockpit', { action: 'enter' }, { ok: true, state: { active: true, subject: { id: icao24 } } }],
     ['get_current_view_state', {}, { context: { mode: 'contacts', modeInternal: 'flights' } }],
-    ['fly_to_location', { locationId: 'paris' }, { ok: false, error: containing('exit cockpit') }],
+    ['fly_to_location', { locationId: 'paris' }, { ok: false, error: containing('Exit cockpit') }],
     ['adjust_camera_zoom', { direction: 'out' }, { error: containing('exit cockpit') }],
     ['control_cockpit', { action: 'leave' }, { ok: true, state: { active: false } }],
     // Contacts was there for the cockpit only.

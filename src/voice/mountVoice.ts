@@ -17,6 +17,8 @@ export interface MountVoiceOptions extends VoiceTools {
   readonly viewer: GlobeViewer;
   readonly dataManager: DataManager;
   readonly annotations?: Pick<AnnotationsManager, 'onOutlineEvent'>;
+  /** Shows a message on the page. */
+  readonly notify?: (text: string) => void;
   /** The application's end. */
   readonly signal?: AbortSignal;
 }
@@ -35,7 +37,7 @@ declare global {
 
 /** Puts the voice on the page. No call is made until the user presses the button or holds Space. */
 export function mountRealtimeVoice(options: MountVoiceOptions): VoiceHandle {
-  const { viewer, dataManager, annotations, runner, pointer, referents, signal } = options;
+  const { viewer, dataManager, annotations, runner, pointer, referents, notify, signal } = options;
   window.__zlmVoiceCommands?.stop({ removeUi: true });
   const ui = createVoiceControl();
   const voiceCard = new VoiceCard(ui.root);
@@ -49,7 +51,8 @@ export function mountRealtimeVoice(options: MountVoiceOptions): VoiceHandle {
   const session = new VoiceSession({
     runner,
     signal,
-    createAdapter: (context) => new RealtimeVoiceController({ ...context, ui, view, pointer, dataManager, radioLayer }),
+    createAdapter: (context) =>
+      new RealtimeVoiceController({ ...context, ui, view, pointer, dataManager, radioLayer, notify }),
   });
   const handle: VoiceHandle = Object.assign(session.adapter, { session, voiceCard, runner, pointer, referents });
   const { lifetime, input, cost } = handle;

@@ -63,21 +63,22 @@ test('no key or secret is logged, stored, printed or shown', async () => {
   printed.mockRestore();
 });
 
-test('usage is priced, and the cap ends the session', async () => {
+test('usage is priced, the user is warned once in words, and the cap ends the session', async () => {
   const usage = {
     input_tokens: 1000,
     input_token_details: { text_tokens: 200, audio_tokens: 800, cached_tokens: 300 },
     output_tokens: 500,
     output_token_details: { text_tokens: 100, audio_tokens: 400 },
   };
-  const { session, voice, hear, ui, microphone } = testVoice();
-  voice.setVoiceCostLimits({ warnUsd: 'off', capUsd: 0.08 });
+  const { session, voice, hear, ui, notify, microphone } = testVoice();
+  voice.setVoiceCostLimits({ warnUsd: 0.04, capUsd: 0.13 });
   await session.start();
   await hear(created('r1'), done('r1', { usage }));
   expect(voice.getDiagnostics().cost.totalUsd).toBeCloseTo(0.04492, 6);
-  expect(ui.showCost.mock.lastCall?.[0].title).toContain('Warns at no limit');
   voice.setVoiceTier('mini'); // for the next session
   await hear(created('r2'), done('r2', { usage }));
-  expect(ui.showStatus).toHaveBeenLastCalledWith('idle', 'Session ended — cost cap ~$0.09');
+  expect(notify.mock.calls).toEqual([['The voice call has cost about $0.04. It ends at $0.13.']]);
+  await hear(created('r3'), done('r3', { usage }));
+  expect(ui.showStatus).toHaveBeenLastCalledWith('idle', 'Session ended — cost cap ~$0.13');
   expect(microphone.isLive).toBe(false);
 });

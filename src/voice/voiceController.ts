@@ -36,6 +36,8 @@ export interface VoiceControllerOptions extends AdapterContext {
   /** Null writes no debug log. */
   readonly debugSink?: DebugSink | null;
   readonly storage?: SafeStorage;
+  /** Says something once, wherever the user looks. */
+  readonly notify?: (text: string) => void;
 }
 
 /** Each part names the others that it uses. It must not touch them in its constructor. */
@@ -45,6 +47,7 @@ export type VoiceParts<Name extends keyof RealtimeVoiceController> = Pick<Realti
 export class RealtimeVoiceController implements VoiceAdapter {
   readonly ui: VoiceDisplay;
   readonly pointer: PointerTracker | null;
+  readonly notify: (text: string) => void;
   readonly emitSessionEvent: AdapterContext['emit'];
   readonly connection: RealtimeConnection;
   readonly turns: RealtimeConversation = new RealtimeConversation(this);
@@ -76,9 +79,11 @@ export class RealtimeVoiceController implements VoiceAdapter {
     media = browserCallMedia,
     debugSink = beaconDebugSink,
     storage = safeStorage(),
+    notify = () => {},
   }: VoiceControllerOptions) {
     this.ui = ui;
     this.pointer = pointer;
+    this.notify = notify;
     this.emitSessionEvent = emit;
     this.connection = new RealtimeConnection(this, backend, media);
     this.toolCalls = new ToolCalls(this, runAction);

@@ -3,6 +3,9 @@ import { createVoiceCommands } from '../../tools/local/voiceCommands.ts';
 import { mountRealtimeVoice, type VoiceHandle } from '../../voice/mountVoice.ts';
 import type { ToolStep } from '../toolStep.ts';
 
+/** Long enough to be read by somebody who is talking. */
+const NOTICE_MS = 10_000;
+
 declare module '../toolStep.ts' {
   interface PageTools {
     voiceCommands: VoiceHandle;
@@ -29,6 +32,7 @@ export const agent: ToolStep = ({ scene: { viewer, operations }, controls, data,
         viewer,
         dataManager: data.dataManager,
         annotations: tools.annotations,
+        notify: (text) => controls.styleManager.showToast(text, NOTICE_MS),
         signal,
       }),
   });

@@ -68,6 +68,7 @@ export function testVoice({
   const log: unknown[] = [];
   const events: VoiceSessionEvent[] = [];
   const ui = { bars: [], showStatus: vi.fn(), showSpeaker() {}, showInput() {}, showTier() {}, showCost: vi.fn() };
+  const notify = vi.fn();
   const capture = async () => ({ dataUrl: 'data:image/jpeg;base64,AAAA', rect: null });
   const session = new VoiceSession({
     runner,
@@ -77,6 +78,7 @@ export function testVoice({
         ui,
         media,
         radioLayer,
+        notify,
         view: { capture, capturePointer: capture, readCameraKey: () => 'here' },
         debugSink: (record) => log.push(record),
         storage: {
@@ -109,6 +111,7 @@ export function testVoice({
     peer,
     microphone,
     ui,
+    notify,
     stored,
     log,
     events,

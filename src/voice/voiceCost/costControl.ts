@@ -17,7 +17,7 @@ import { count, transcriptionCostUsd, usageCostUsd } from './rates.ts';
 
 const VOICE_TIER_STORAGE_KEY = 'zelmora.voiceCost.tier';
 
-type Voice = VoiceParts<'ui' | 'connection' | 'diagnostics' | 'status' | 'isActive' | 'setStatus' | 'stop'>;
+type Voice = VoiceParts<'ui' | 'connection' | 'diagnostics' | 'status' | 'isActive' | 'setStatus' | 'stop' | 'notify'>;
 
 const noUsage = () => ({ responses: 0, input: 0, output: 0, captions: 0 });
 
@@ -146,6 +146,8 @@ export class VoiceCostControl {
       console.warn(
         `[ZLM voice] session cost ${display} crossed the ${formatLimit(state.warnUsd)} warning threshold (model ${modelId}); hard cap ${formatLimit(capUsd)}.`,
       );
+      const end = Number.isFinite(capUsd) ? ` It ends at ${dollars(capUsd)}.` : '';
+      if (!state.capCrossed) this.#voice.notify(`The voice call has cost about ${dollars(state.totalUsd)}.${end}`);
     }
     diagnostics.debugLog('voice.cost', { costUsd, tier, modelId, responses, level });
     if (!state.capCrossed) return;
@@ -156,9 +158,12 @@ export class VoiceCostControl {
     diagnostics.debugLog('voice.cost.cap', { costUsd, capUsd, tier, modelId });
     this.#voice.stop({ preserveStatus: true });
     this.#voice.setStatus('idle', `Session ended — cost cap ${display}`);
+    this.#voice.notify(`The voice call has ended: it has cost ${dollars(state.totalUsd)}.`);
     this.syncCostUi();
   }
 }
+
+const dollars = (amount: number) => `$${amount.toFixed(2)}`;
 
 const otherTier = (tier: VoiceTier): VoiceTier => (tier === 'mini' ? 'standard' : 'mini');
 

@@ -10,7 +10,6 @@ import { clampedOf, pointOf, textOf } from '../args.ts';
 import { findEntity } from '../entityLookup.ts';
 import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
 import { refusal, type ToolContext } from '../toolContext.ts';
-import { NAVIGATION_REFUSED } from './navigation.ts';
 
 const FLIGHT_S = 2.2;
 const CLOSE_RANGE_M = 250;
@@ -118,7 +117,7 @@ async function searchAndFly(query: string, context: ToolContext, { range, viewMo
 
 /** Without `cancelled`, the spoken line would be that the place was not found. */
 function refused(label: string): VoiceToolResult {
-  return { ...cancelled(label), error: NAVIGATION_REFUSED };
+  return { ...cancelled(label), error: 'Exit cockpit to fly to a location' };
 }
 
 function cancelled(label: string): VoiceToolResult {
