@@ -1,5 +1,5 @@
 /** What an answer says about the records behind it. */
-import { ANALYST_FIELD_INDEX, agentLayerById, fieldWords } from '../../../contract/tools/agentLayers.ts';
+import { ANALYST_FIELD_INDEX, fieldWords, nounOfLayer } from '../../../contract/tools/agentLayers.ts';
 import type { FeedStateSnapshot } from '../../data/feedProvenance.ts';
 import type { LoadedArea } from '../../data/loadedArea.ts';
 import {
@@ -69,7 +69,7 @@ export function refuseUncovered(coverage: AnalystCoverage, label: string): Analy
   const gaps = layersQueried.filter((layer) => hasAnswered(layer) && layer.gap);
   if (gaps.length === 0) return null;
   const layers = gaps.map(({ layerKey }) => layerKey);
-  const names = layers.map((id) => agentLayerById(id)?.aliases[0] ?? id).join(' or ');
+  const names = layers.map((id) => nounOfLayer(id) ?? id).join(' or ');
   const hints = [...new Set(gaps.map(({ gap }) => gap))].join('. ');
   const error = `Not known: no such ${names} are loaded ${label}, but there may be some. ${hints}. Offer what would help.`;
   return refuse('NOT_COVERED', error, { complete: false, layers, coverage: { layersQueried, scope } });

@@ -1,5 +1,5 @@
 /** The spoken line and the card of an analyst answer. Neither may hide a lower bound or a troubled feed. */
-import { agentLayerById, fieldWords } from '../../../contract/tools/agentLayers.ts';
+import { agentLayerById, fieldWords, nounOfLayer } from '../../../contract/tools/agentLayers.ts';
 import {
   capitalized,
   clampText,
@@ -14,17 +14,6 @@ import {
   splitNotes,
 } from './phrases.ts';
 import type { Outcome, ResultCard, SpeechFields } from './speech.ts';
-
-const ANALYST_LAYER_NOUNS: Readonly<Record<string, string>> = {
-  flights: 'aircraft',
-  military: 'military aircraft',
-  'local-adsb': 'aircraft',
-  'ais-live-vessels': 'ships',
-  satellites: 'satellites',
-  'rocket-launches': 'launches',
-  earthquakes: 'earthquakes',
-  'local-firms': 'fires',
-};
 
 interface Provenance {
   overall?: string | null;
@@ -115,7 +104,7 @@ function sortValue({ sortedBy: field }: AnalystAnswer, item: Readonly<Record<str
 function resultNoun(layerKeys: readonly string[]): string {
   const [key, ...others] = new Set(present(layerKeys));
   if (!key || others.length > 0) return 'results';
-  return ANALYST_LAYER_NOUNS[key] ?? agentLayerById(key)?.aliases[0] ?? 'results';
+  return nounOfLayer(key) ?? 'results';
 }
 
 function noCount({ scopeLabel, complete }: AnalystAnswer): string {
