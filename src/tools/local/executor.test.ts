@@ -67,7 +67,7 @@ test.each([
       runNextScene: async () => {},
     },
   });
-  expect(await run(tool, args)).toMatchObject({ ok: false, error: expect.stringContaining('exit cockpit') });
+  expect(await run(tool, args)).toMatchObject({ ok: false, error: expect.stringMatching(/exit cockpit/i) });
 });
 
 test('a feed that is down is not reported as an empty sky', async () => {
