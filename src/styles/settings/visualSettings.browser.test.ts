@@ -100,6 +100,9 @@ test('the contacts mode borrows Detection, and links carry what the user had', (
   });
   detection.syncContactsDetection(true, 'normal');
   expect([detection.mode, readShareState(settings).detectionMode]).toEqual(['DENSE', 'OFF']);
+  // A page that was reloaded in the mode gets them from its address.
+  detection.applyShared({ mode: 'OFF', densityPct: 25 });
+  expect([detection.mode, readShareState(settings).detectionMode]).toEqual(['DENSE', 'OFF']);
   detection.syncContactsDetection(false, 'normal');
   expect(detection.getDetectionState()).toMatchObject({ detectionMode: 'OFF', densityPct: 25 });
 });
