@@ -108,3 +108,12 @@ export async function lookDownOn(page: Page, view: { lat: number; lon: number; h
     scene.requestRender();
   }, view);
 }
+
+/** A minute of silence that a browser can play. */
+export function silence(): Buffer {
+  const wave = Buffer.alloc(44 + 480_000, 128);
+  wave.write('RIFF____WAVEfmt \x10\0\0\0\x01\0\x01\0\x40\x1f\0\0\x40\x1f\0\0\x01\0\x08\0data', 'latin1');
+  wave.writeUInt32LE(wave.length - 8, 4);
+  wave.writeUInt32LE(wave.length - 44, 40);
+  return wave;
+}

@@ -1,16 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { startJourney, untilReady } from './journey.ts';
+import { silence, startJourney, untilReady } from './journey.ts';
 
 const PATIENCE = { timeout: 30_000, interval: 250 };
-
-/** A minute of silence that a browser can play. */
-function silence(): Buffer {
-  const wave = Buffer.alloc(44 + 480_000, 128);
-  wave.write('RIFF____WAVEfmt \x10\0\0\0\x01\0\x01\0\x40\x1f\0\0\x40\x1f\0\0\x01\0\x08\0data', 'latin1');
-  wave.writeUInt32LE(wave.length - 8, 4);
-  wave.writeUInt32LE(wave.length - 44, 40);
-  return wave;
-}
 
 test('a click on a station plays it, the dial tunes by keys and pointer, and a dead stream says so', async () => {
   const journey = await startJourney();

@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { RadioLayer } from '../src/layers/radio/radioLayer.ts';
 import type {} from '../src/voice/mountVoice.ts';
 import type { VoiceDirections } from '../world/services/voice/voiceCalls.ts';
 import type { VoicePeer } from '../world/services/voice/voicePeer.ts';
-import { type Journey, startJourney, untilReady, type Visit } from './journey.ts';
+import { type Journey, silence, startJourney, untilReady, type Visit } from './journey.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 200 };
 
@@ -84,4 +85,43 @@ test('holding Space talks and interrupts, but not while one types', async () => 
   await page.click('#zlm-voice-button');
   expect(await text('status')()).toBe('OFF');
   await expect.poll(async () => (await direct()).isOpen, PATIENCE).toBe(false);
+});
+
+test('"play the radio and turn on the ships" ends with both', async () => {
+  await page.route('https://radio.example/*', (route) => route.fulfill({ body: silence(), contentType: 'audio/wav' }));
+  await page.evaluate(() => window.__zelmora!.dataManager.setEnabled('ais-live-vessels', false, { origin: 'user' }));
+  const calls = [
+    { name: 'control_radio', arguments: { action: 'play' } },
+    { name: 'set_layer_visibility', arguments: { layerId: 'ais-live-vessels', enabled: true } },
+  ];
+  await direct({ turns: [{ heard: 'Play the radio and turn on the ships.', calls, say: 'Turning on the radio.' }] });
+  await page.click('#zlm-voice-button');
+  const outcome = () =>
+    page.evaluate(() => {
+      const { dataManager, voiceCommands } = window.__zelmora!;
+      const radio = dataManager.layers.get('radio')!.module as RadioLayer;
+      return [radio.getUIState().audioState, dataManager.isEnabled('ais-live-vessels'), voiceCommands.status];
+    });
+  await expect.poll(outcome, PATIENCE).toEqual(['playing', true, 'idle']);
+  await page.evaluate(() => window.__zelmora!.dataManager.setEnabled('radio', false, { origin: 'user' }));
+});
+
+test('a call that goes on in the cockpit can be seen, priced and ended there', async () => {
+  await direct({ turns: [{ heard: 'Hello.', say: 'Hello.' }] });
+  await page.click('#zlm-voice-button');
+  await expect.poll(text('cost-value'), PATIENCE).toMatch(/^~\$0\.0[1-9]$/);
+  const run = (name: string, args: object) =>
+    page.evaluate(([tool, given]) => window.__zelmora!.voiceCommands.runner(tool, given), [name, args] as const);
+  const nearest = await run('select_nearest_aircraft', { layerId: 'flights', locationId: 'london' });
+  expect(nearest).toMatchObject({ ok: true });
+  expect(await run('control_cockpit', { action: 'enter' })).toMatchObject({ ok: true });
+  const isSeen = (name: string) => page.locator(`#zlm-voice-${name}`).isVisible();
+  expect([await isSeen('button'), await isSeen('cost-value'), await text('status')()]).toEqual([
+    true,
+    true,
+    'LISTENING',
+  ]);
+  await page.click('#zlm-voice-button');
+  await expect.poll(async () => (await direct()).isOpen, PATIENCE).toBe(false);
+  expect(await isSeen('button')).toBe(false);
 });

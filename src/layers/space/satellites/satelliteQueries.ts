@@ -113,6 +113,9 @@ export function createSatelliteQueries({ catalog, tracking, isOn, now }: Satelli
       return records;
     },
 
+    /** Some 15,000 satellites are up there, and the catalog holds only the best known. */
+    getLoadedArea: () => ({ parts: [], hint: 'Only the best-known satellites are loaded; DENSE adds all of Starlink' }),
+
     getNextSatellitePass,
     getNextIssPass: (request: PassRequest) => getNextSatellitePass(ISS_NORAD_ID, request),
 
