@@ -49,8 +49,12 @@ const MAX_WORKERS = Math.min(4, Math.max(1, availableParallelism() - 2));
 const START = `import(${JSON.stringify(import.meta.resolve('tsx/esm/api'))}).then(({ tsImport }) =>
   tsImport('./earthWorker.ts', ${JSON.stringify(import.meta.url)}))`;
 
+/** Each holds a quarter of a gigabyte, and more with every place that it has drawn. */
+const IDLE_MS = 60_000;
+
 interface Helper {
   readonly worker: Worker;
+  idleTimer?: NodeJS.Timeout;
   readonly waiting: Map<number, { resolve(value: unknown): void; reject(error: Error): void }>;
 }
 
@@ -83,8 +87,11 @@ function startHelper(): Helper {
     helper.waiting.delete(answer.id);
     if ('error' in answer) caller?.reject(new Error(answer.error));
     else caller?.resolve(answer.value);
+    clearTimeout(helper.idleTimer);
+    helper.idleTimer = setTimeout(() => endIdle(helper), IDLE_MS).unref();
   });
   worker.on('error', (error) => {
+    clearTimeout(helper.idleTimer);
     helpers.splice(helpers.indexOf(helper), 1);
     for (const { reject } of helper.waiting.values()) reject(error as Error);
   });
@@ -92,4 +99,11 @@ function startHelper(): Helper {
   worker.unref();
   helpers.push(helper);
   return helper;
+}
+
+/** The last one stays: whoever asks after a pause would wait for seconds. */
+function endIdle(helper: Helper): void {
+  if (helper.waiting.size > 0 || helpers.length === 1) return;
+  helpers.splice(helpers.indexOf(helper), 1);
+  void helper.worker.terminate();
 }
