@@ -96,11 +96,11 @@ const fileName = (key: string) => createHash('sha256').update(key).digest('hex')
 
 function pack({ status, headers, receivedAt, bytes }: StoredAnswer): Uint8Array {
   const kept = [...headers].filter(([name]) => name !== 'set-cookie');
-  const rest = Buffer.concat([Buffer.from(JSON.stringify({ status, headers: kept, receivedAt })), bytes]);
+  const head = Buffer.from(JSON.stringify({ status, headers: kept, receivedAt }));
   const start = Buffer.alloc(8);
-  start.writeUInt32LE(rest.byteLength - bytes.byteLength, 0);
-  start.writeUInt32LE(crc32(rest), 4);
-  return Buffer.concat([start, rest]);
+  start.writeUInt32LE(head.byteLength, 0);
+  start.writeUInt32LE(crc32(bytes, crc32(head)), 4);
+  return Buffer.concat([start, head, bytes]);
 }
 
 function unpack(file: Buffer): StoredAnswer {
