@@ -98,6 +98,14 @@ test('the worst that happened to the batch is how it ends', () => {
   expect(lineAt(300, [idle('Ships')], { type: 'refresh', layerId: 'Ships' })).toBe('cancelled: LOAD CANCELLED');
 });
 
+test('a retry that succeeds makes up for the failure before it', () => {
+  lineAt(0, [loading('Wind'), loading('Roads')]);
+  lineAt(200, [idle('Wind', { error: 'refused' }), loading('Roads')], { type: 'refresh-failed', layerId: 'Wind' });
+  lineAt(5_000, [loading('Wind'), loading('Roads')]);
+  lineAt(5_200, [idle('Wind'), loading('Roads')], { type: 'refresh', layerId: 'Wind' });
+  expect(lineAt(6_000, [idle('Wind'), idle('Roads')])).toBe('complete: LOAD COMPLETE');
+});
+
 describe('a search of the map that waits', () => {
   const cameras = idle('alpr-cameras', { retryAt: 61_000, error: 'Overpass timed out' });
 

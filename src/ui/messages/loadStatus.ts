@@ -53,10 +53,9 @@ interface BatchSoFar {
   readonly ids: readonly string[];
   /** Those of them that were being switched on. */
   readonly enablingIds: readonly string[];
-  readonly outcome: LoadOutcome | null;
+  /** How each layer fared last: a retry that succeeds makes up for the failure before it. */
+  readonly outcomes: Readonly<Record<string, LoadOutcome>>;
   readonly operation: LoadOperation;
-  /** The layers that failed in an event of their own. */
-  readonly failedIds: readonly string[];
 }
 
 export interface StatusView {
@@ -133,12 +132,13 @@ export function stepLoadBatch(
     ({ id, isFailing, isLoading, isOn }) =>
       isFailing && !isLoading && ids.includes(id) && (isOn || enablingIds.includes(id)),
   );
-  const outcome = worstOutcome(running?.outcome ?? null, ...failing.map(({ id }) => failureOf(id)), eventOutcome);
-  const failedIds = [...(running?.failedIds ?? []), ...(eventOutcome === 'error' ? [event!.layerId] : [])];
-  const soFar = { startedAt: running?.startedAt ?? now, ids, enablingIds, outcome, failedIds };
+  const outcomes = { ...running?.outcomes };
+  for (const { id } of failing) outcomes[id] = failureOf(id) ?? 'complete';
+  if (eventOutcome) outcomes[event!.layerId] = eventOutcome;
+  const soFar = { startedAt: running?.startedAt ?? now, ids, enablingIds, outcomes };
   if (active.length > 0) return { ...soFar, phase: 'loading', operation: operationOf(active) };
 
-  const ended = outcome ?? 'complete';
+  const ended = worstOutcome(Object.values(outcomes));
   if (ended === 'complete' && now < soFar.startedAt + LOADING_SHOW_DELAY_MS) return IDLE_BATCH;
   return {
     ...soFar,
@@ -220,13 +220,14 @@ function endingOf({ outcome, operation, ids }: Extract<LoadBatch, { phase: 'ende
 
 /** A search of the map that waits for its next try, unless another layer's failure has to be told. */
 function waitingSearch(batch: LoadBatch, layers: readonly LayerLoad[], clock: number): StatusView | null {
-  const { ids, failedIds }: Pick<BatchSoFar, 'ids' | 'failedIds'> =
-    batch.phase === 'idle' ? { ids: [], failedIds: [] } : batch;
+  const { ids, outcomes }: Pick<BatchSoFar, 'ids' | 'outcomes'> =
+    batch.phase === 'idle' ? { ids: [], outcomes: {} } : batch;
   for (const searchId of [CAMERAS, INSTALLATIONS]) {
     const layer = layers.find(({ id, search }) => id === searchId && search && search.retryAt > 0);
     const isOther = (id: string) => id !== searchId;
     const othersFail =
-      failedIds.some(isOther) || layers.some(({ id, isFailing }) => isFailing && isOther(id) && ids.includes(id));
+      Object.keys(outcomes).some((id) => outcomes[id] === 'error' && isOther(id)) ||
+      layers.some(({ id, isFailing }) => isFailing && isOther(id) && ids.includes(id));
     if (!layer || othersFail) continue;
     if (searchId === INSTALLATIONS) {
       const [label = '', detail = ''] = (layer.search!.message ?? '').split(' — ');
@@ -263,10 +264,8 @@ function outcomeOf(event: DataChangeEvent): LoadOutcome | null {
   }
 }
 
-function worstOutcome(...outcomes: (LoadOutcome | null)[]): LoadOutcome | null {
-  return (
-    (['error', 'needs-key', 'cancelled', 'complete'] as const).find((outcome) => outcomes.includes(outcome)) ?? null
-  );
+function worstOutcome(outcomes: readonly LoadOutcome[]): LoadOutcome {
+  return (['error', 'needs-key', 'cancelled'] as const).find((outcome) => outcomes.includes(outcome)) ?? 'complete';
 }
 
 function errorText({ error, lastError, managerRefreshError }: LayerRow['stats'], isQuiet: boolean): string | null {
