@@ -141,7 +141,7 @@ export function createRecentImageryLayer({
       const results = await source.searchHls({ box, now: now(), signal });
       if (signal.aborted) return;
       Object.assign(state, { results, searchError: null });
-      state.lastUpdate = now();
+      if (results.errors.length === 0) state.lastUpdate = now();
       days.onResults();
     } catch (error) {
       if (signal.aborted) return;
