@@ -45,6 +45,7 @@ test.each([
   ['Are there bike stations?', { ...CHICAGO, ...HIGH }, 'bikeshare', view, notKnown('closer to the ground')],
   ['How many bike stations are there in Chicago?', CHICAGO, 'bikeshare', view, says(/^[1-9][\d,]* bike stations in view/)],
   ['Are there military bases?', { lat: -40, lon: -110, ...HIGH }, 'military-installations', view, notKnown('closer to the ground')],
+  ['Are there military bases on this island?', { ...LONDON, heightM: 20_000 }, 'military-installations', view, says(/^\d+ military bases in view/)],
   ['How many ships are there in the Persian Gulf?', LONDON, 'ais-live-vessels', { scope: { kind: 'radius', center: { lat: 27, lon: 51 }, km: 200 } }, notKnown('may be some')],
   ['How many tankers are there?', LONDON, 'ais-live-vessels', { ...view, ...is('shipType', 'tanker') }, says(/^(At least )?[1-9]\d* ships in view/)],
   ['How many flights go to JFK?', LONDON, 'flights', { ...view, ...is('routeDestination', 'JFK') }, notKnown('route destination unknown for')],

@@ -48,7 +48,11 @@ export interface AnalystRecordSource {
     signal?: AbortSignal,
   ): Promise<{ name: string; ring: LonLatRing | null; error?: string } | null>;
   getContextSubject(): (LatLon & { readonly label: string | null }) | null;
-  getViewContext(): LatLon & { readonly viewRadiusKm: number };
+  getViewContext(): LatLon & {
+    readonly viewRadiusKm: number;
+    /** The corners of what the camera shows; null when that is half the Earth. */
+    readonly corners: readonly LatLon[] | null;
+  };
   now?(): number;
 }
 

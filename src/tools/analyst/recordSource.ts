@@ -1,4 +1,4 @@
-import { type Cartesian3, Cartographic } from '@cesium/engine';
+import { type Camera, type Cartesian3, Cartographic, Rectangle } from '@cesium/engine';
 import { degrees, type LatLon } from '../../../contract/geo.ts';
 import { buildFeedStateSnapshot } from '../../data/feedProvenance.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
@@ -19,7 +19,7 @@ export interface RecordSourceOptions extends Pick<AnalystRecordSource, 'resolveR
 
 /** The analyst engine's view of the page: the layers' records and the camera. */
 export function createAnalystRecordSource(
-  { camera }: { readonly camera: { readonly positionCartographic: Cartographic } },
+  { camera }: { readonly camera: Pick<Camera, 'positionCartographic' | 'computeViewRectangle'> },
   dataManager: AnalystLayers,
   { resolveRegionRing, recordLimitByLayer = {}, isWarming = () => false }: RecordSourceOptions,
 ): AnalystRecordSource {
@@ -72,9 +72,17 @@ export function createAnalystRecordSource(
         lat: degrees(latitude),
         lon: degrees(longitude),
         viewRadiusKm: clamp((height / 1000) * VIEW_RADIUS_PER_HEIGHT, 25, 2_500),
+        corners: cornersOf(camera.computeViewRectangle()),
       };
     },
   };
+}
+
+function cornersOf(view: Rectangle | undefined): LatLon[] | null {
+  if (!view || Rectangle.equals(view, Rectangle.MAX_VALUE)) return null;
+  const { south, west, north, east } = view;
+  const corner = (lat: number, lon: number) => ({ lat: degrees(lat), lon: degrees(lon) });
+  return [corner(south, west), corner(south, east), corner(north, west), corner(north, east)];
 }
 
 export function liveRecords(dataManager: AnalystLayers, layerId: string, limit: number): readonly AnalystRow[] {

@@ -60,6 +60,8 @@ export async function resolveScope(
       return {
         ...words(`view:${km}km`, 'in view', `within ${km} km of the view centre`),
         ...circle(view, view.viewRadiusKm),
+        // The circle reaches beyond the screen, and layers load what the screen shows.
+        isCoveredBy: (area) => (view.corners ? holdsOutline(area, view.corners) : area.parts === 'world'),
       };
     }
     default:

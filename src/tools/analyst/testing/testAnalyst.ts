@@ -1,4 +1,4 @@
-import { Cartographic } from '@cesium/engine';
+import { Cartographic, Rectangle } from '@cesium/engine';
 import type { LonLat } from '../../../../contract/geo.ts';
 import type { DataLayer, LayerStats } from '../../../data/dataLayer.ts';
 import type { LoadedArea } from '../../../data/loadedArea.ts';
@@ -13,7 +13,7 @@ const EASTLAND: LonLat[] = [
   [1, 1],
 ];
 
-/** The tool over layers that hold these records; any other layer is off. The view reaches 160 km from 0, 0. */
+/** The tool over layers that hold these records; any other layer is off. The view counts for 160 km round 0, 0, and shows a degree. */
 export function createTestAnalyst(
   records: Record<string, readonly object[]>,
   {
@@ -41,7 +41,12 @@ export function createTestAnalyst(
     getAll: () => [],
   };
   const enabledAt = new Map<string, number>();
-  const viewer = { camera: { positionCartographic: Cartographic.fromDegrees(0, 0, 100_000) } };
+  const viewer = {
+    camera: {
+      positionCartographic: Cartographic.fromDegrees(0, 0, 100_000),
+      computeViewRectangle: () => Rectangle.fromDegrees(-0.5, -0.5, 0.5, 0.5),
+    },
+  };
   const engine = createAnalystQueryEngine(
     createAnalystRecordSource(viewer, dataManager, {
       recordLimitByLayer: cap ? { flights: cap } : {},
