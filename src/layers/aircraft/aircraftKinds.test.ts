@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type AircraftKind, classifyAircraft } from './aircraftClasses.ts';
+import { type AircraftKind, classifyAircraft, knownClassOf } from './aircraftClasses.ts';
 import { aircraftIconUrl } from './aircraftIcons.ts';
 import { isRoutePlausible, type RouteCheck } from './routePlausibility.ts';
 
@@ -16,6 +16,11 @@ test.each<[AircraftKind, string]>([
   [{}, 'airliner'],
 ])('%o is drawn as %s', (kind, klass) => {
   expect(classifyAircraft(kind)).toBe(klass);
+});
+
+test('an aircraft is counted only as what it is known to be', () => {
+  const kinds = [{}, { category: 1 }, { typeCode: 'ZZZZ' }, { typeCode: 'B738' }, { category: 8 }];
+  expect(kinds.map(knownClassOf)).toEqual([null, null, null, 'airliner', 'helicopter']);
 });
 
 test('every kind has its picture, and an unknown one an airliner', () => {

@@ -34,7 +34,7 @@ export function createVesselQueries({ store, getVisual, getSelected, isEnabled }
       const motion = { speed: speed === null ? '' : `${speed} kt`, course: course === null ? '' : `${course}°` };
       return {
         name: name || mmsi,
-        kind: 'ship',
+        kind: 'vessel',
         latitude,
         longitude,
         facts: { name, type, destination, ...motion, mmsi },

@@ -76,10 +76,12 @@ export function analystResultCard(result: AnalystAnswer): ResultCard | null {
   };
 }
 
-/** "At least 1,204 aircraft in view". */
+/** "At least 1,204 aircraft in view", or "No known aircraft in view". */
 function analystCountTitle({ complete, count = 0, coverage, scopeLabel = '' }: AnalystAnswer): string {
   const noun = resultNoun((coverage?.layersQueried ?? []).map(({ layerKey }) => layerKey));
-  return clampText(`${complete === false ? 'At least ' : ''}${grouped(count)} ${noun} ${scopeLabel}`, 64);
+  const bound = complete === false ? 'At least ' : '';
+  const amount = bound && count === 0 ? 'No known' : `${bound}${grouped(count)}`;
+  return clampText(`${amount} ${noun} ${scopeLabel}`, 64);
 }
 
 /** Who asks for the highest wants to hear which it is, not how many there are. */
