@@ -51,6 +51,8 @@ const START = `import(${JSON.stringify(import.meta.resolve('tsx/esm/api'))}).the
 
 /** Each holds a quarter of a gigabyte, and more with every place that it has drawn. */
 const IDLE_MS = 60_000;
+/** Without limits, each piles up as much garbage again before it clears it away. */
+const LIMITS = { maxOldGenerationSizeMb: 512, maxYoungGenerationSizeMb: 16 };
 
 interface Helper {
   readonly worker: Worker;
@@ -80,7 +82,7 @@ export function askEarth<Name extends TaskName>(
 }
 
 function startHelper(): Helper {
-  const worker = new Worker(START, { eval: true, execArgv: [] });
+  const worker = new Worker(START, { eval: true, execArgv: [], resourceLimits: LIMITS });
   const helper: Helper = { worker, waiting: new Map() };
   worker.on('message', (answer: Answer) => {
     const caller = helper.waiting.get(answer.id);
