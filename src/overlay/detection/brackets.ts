@@ -120,20 +120,30 @@ export class Brackets {
 
   #meetsAnother(bracket: Bracket): boolean {
     const { x, y, halfWidth, halfHeight } = bracket;
+    // In a crowd its own cell nearly always holds the answer.
+    const own = this.#row(y) * this.#columns + this.#column(x);
+    if (this.#meetsIn(own, bracket)) return true;
     const reachX = halfWidth + this.#widest + GAP_PX;
     const reachY = halfHeight + this.#highest + GAP_PX;
+    const firstColumn = this.#column(x - reachX);
     const lastColumn = this.#column(x + reachX);
     const lastRow = this.#row(y + reachY);
     for (let row = this.#row(y - reachY); row <= lastRow; row += 1) {
-      for (let column = this.#column(x - reachX); column <= lastColumn; column += 1) {
-        for (let other = this.#cells[row * this.#columns + column]!; other; other = other.nextInCell!) {
-          if (other === bracket) continue;
-          const isBeside = Math.abs(other.x - x) >= halfWidth + other.halfWidth + GAP_PX;
-          if (isBeside || Math.abs(other.y - y) >= halfHeight + other.halfHeight + GAP_PX) continue;
-          other.isCrowded = true;
-          return true;
-        }
+      for (let column = firstColumn; column <= lastColumn; column += 1) {
+        const cell = row * this.#columns + column;
+        if (cell !== own && this.#meetsIn(cell, bracket)) return true;
       }
+    }
+    return false;
+  }
+
+  #meetsIn(cell: number, bracket: Bracket): boolean {
+    const { x, y, halfWidth, halfHeight } = bracket;
+    for (let other = this.#cells[cell]!; other; other = other.nextInCell!) {
+      if (other === bracket || Math.abs(other.x - x) >= halfWidth + other.halfWidth + GAP_PX) continue;
+      if (Math.abs(other.y - y) >= halfHeight + other.halfHeight + GAP_PX) continue;
+      other.isCrowded = true;
+      return true;
     }
     return false;
   }
