@@ -25,7 +25,8 @@ export function vesselOverlayCard(
     verticalOnly: !selected,
     viewportMargin: 4,
     maxDistance: selected ? Number.POSITIVE_INFINITY : maxDistance,
-    distanceFadeStartRatio: 0.7,
+    // A card that faded earlier couldn't be read.
+    distanceFadeStartRatio: 0.92,
     edgeFade: 'keyhole',
     horizonCull: true,
     terrainOcclusion: false,

@@ -232,8 +232,10 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
       const stride = Math.max(1, Math.ceil(all.length / wholeLimit(maxCount, all.length)));
       const objects: DetectableObject[] = [];
       for (let index = Math.abs(Math.floor(seed) || 0) % stride; index < all.length; index += stride) {
-        const { position, camera } = all[index]!;
-        objects.push({ position, sourceId: camera.id, id: `CAM-${camera.code || camera.id}`, type: 'CAM' });
+        const record = all[index]!;
+        const { position, camera } = record;
+        const id = `CAM-${camera.code || camera.id}`;
+        objects.push({ position, sourceId: camera.id, id, type: 'CAM', skipLabel: record === state.active });
       }
       return objects;
     },
