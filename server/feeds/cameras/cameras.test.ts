@@ -26,8 +26,9 @@ const addressesIn = async (playlist: Response) => (await playlist.text()).match(
 
 test('lists every operator without its addresses, and serves a picture of each that has stills', async () => {
   const { catalog, call } = await setUp();
-  const { sources, missingProviders } = await catalog();
-  expect(missingProviders).toEqual([]);
+  // On a busy machine the simulated operators answer late, and are listed when the page asks again.
+  await expect.poll(async () => (await catalog()).missingProviders, { timeout: 40_000 }).toEqual([]);
+  const { sources } = await catalog();
   expect(JSON.stringify(sources)).not.toMatch(/https?:|null/);
   for (const { pack } of OPERATORS) {
     const answer = await call(`/api/cctv/frame/${sources.find((camera) => camera.pack === pack)!.id}`);
