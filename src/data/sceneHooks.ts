@@ -14,6 +14,18 @@ export interface SceneLayerHooks {
   /** A run stays on the shot while the answer is pending, for 20 s at most. */
   getSceneShotMediaHold?(beatId: string | undefined): SceneMediaHold | null;
   cancelSceneMotion?(): void;
+  /** For a layer that moves the camera on during the hold: where it stands then. The shot's own view is given. */
+  getSceneHoldCamera?(from: SceneCameraPose, holdElapsedSec: number): SceneCameraPose;
+}
+
+/** Degrees, and metres above the ellipsoid. */
+export interface SceneCameraPose {
+  lat: number;
+  lon: number;
+  alt: number;
+  heading: number;
+  pitch: number;
+  roll: number;
 }
 
 export interface SceneMediaHold {

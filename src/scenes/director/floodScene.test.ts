@@ -79,6 +79,30 @@ test.each([
   }
 });
 
+test("seeking backwards through the overview shows the locator's marks as playing did, and no flight", async () => {
+  const { start, until, director, sceneId, clock, readable, seen, camera } = open();
+  const marks = () => readable('bhote-koshi-locator-callout');
+  const drawn = () => [...seen.locatorLines.values()].map((fraction) => Math.min(1, fraction));
+  const played: { progress: number; marks: string[]; drawn: number[] }[] = [];
+  void start();
+  await until('Global Incident Context');
+  for (await pass(0.2); clock().shotIndex < 8; await pass(1.7)) {
+    played.push({ progress: clock().sceneProgress, marks: marks(), drawn: drawn() });
+  }
+  director.stopScene();
+  await pass(1);
+  expect(new Set(played.map(({ marks }) => marks.length)).size).toBeGreaterThan(8);
+
+  for (const { progress, ...expected } of played.reverse()) {
+    await director.seekScene(sceneId, progress);
+    camera.flyTo.mockClear();
+    await pass(1);
+    expect(marks()).toEqual(expected.marks);
+    expect(drawn()).toEqual(expected.drawn.map((fraction) => expect.closeTo(fraction, 1)));
+    expect(camera.flyTo).not.toHaveBeenCalled();
+  }
+});
+
 test.each([0.01, 12, 57, 85, 118, 150])('stopping after %s s leaves nothing behind', async (seconds) => {
   const { start, director, seen } = open({ sourceUrl: TEST_VIDEO });
   void start();

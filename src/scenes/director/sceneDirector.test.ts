@@ -235,6 +235,16 @@ describe('runs', () => {
     expect(statuses.at(-1)).toBe('Scene layer turned off');
   });
 
+  test('two feeds that hang keep a film waiting for 5 s together, and go on loading', async () => {
+    const update = () => new Promise<void>((resolve) => setTimeout(resolve, 30_000));
+    const { director, manager, statuses } = openDirector(filmOf({ ships: true, [FLOOD]: true }), { update });
+    void director.startScene('one');
+    await pass(5 + 2 + 1 + 0.5);
+    expect([director.running, statuses.at(-1)]).toEqual([false, 'Scene run complete']);
+    await pass(30);
+    expect([manager.isEnabled('ships'), manager.isEnabled(FLOOD)]).toEqual([true, true]);
+  });
+
   test('media hold a shot for 20 s at most', async () => {
     const { director, statuses } = openDirector(undefined, {
       getSceneShotMediaHold: () => ({ pending: true, maxWaitMs: 99_000 }),

@@ -9,12 +9,13 @@ import type {
   SceneToken,
   SceneTravel,
 } from '../../data/sceneHooks.ts';
+import { Lifetime } from '../../lib/lifetime.ts';
 import { CONTEXT_MODE_LAYERS } from '../../ui/context/modes/contextModes.ts';
-import type { SceneRecord, SceneShot, ShotLayerState, ShotLayers } from '../document/sceneProject.ts';
+import type { CameraPose, SceneRecord, SceneShot, ShotLayerState, ShotLayers } from '../document/sceneProject.ts';
 import { isCancelled } from './cameraMove.ts';
 import type { SceneReporter } from './sceneReporter.ts';
 import type { SceneShell } from './sceneShell.ts';
-import { controlsOf, type LayerStateOptions, type SceneTimeline } from './sceneTimeline.ts';
+import { controlsOf, type LayerStateOptions, type SceneSeekState, type SceneTimeline } from './sceneTimeline.ts';
 
 /** A shot never starts to follow what was followed when it was captured. */
 const TRACKING_SELECTION_PARAMS = ['selectedFlightsTrackingId', 'selectedMilitaryTrackingId', 'selectedSatTrackingId'];
@@ -26,6 +27,8 @@ const ACTING_PARAMS = ['passive', 'calibration'];
 const IGNORED_PARAMS = [...TRACKING_SELECTION_PARAMS, ...ACTING_PARAMS];
 /** This mode refuses every layer but its own. */
 const ISOLATING_CONTEXT_MODE = 'space-missions';
+/** As long as a restored link waits for its layers. */
+const MAX_LAYER_WAIT_MS = 5_000;
 const ORIGIN = { origin: 'scene' } as const;
 
 export interface SceneLayersOptions {
@@ -48,26 +51,39 @@ export class SceneLayers {
 
   readonly lookup = (id: string): SceneLayerHooks | undefined => this.#options.dataManager.layers.get(id)?.module;
 
-  /** One layer after the other; one that refuses does not stop the rest. Returns the ids of those that refused. */
+  /**
+   * Starts all layers and waits for them together. Slow ones go on loading while the shot plays, and one that refuses
+   * does not stop the rest. Returns the ids of those that refused in time.
+   */
   async apply(states: ShotLayers, token: SceneToken): Promise<string[]> {
-    const { dataManager, reporter } = this.#options;
+    const { reporter } = this.#options;
     const refused: string[] = [];
     if (!isCancelled(token)) await this.#exitContextModeFor(states);
-    for (const [id, { enabled, params }] of this.#registered(states).sort(anchorsFirst)) {
+    if (isCancelled(token)) return refused;
+    const wait = new Lifetime();
+    const timeout = new Promise<void>((resolve) => wait.timeout(resolve, MAX_LAYER_WAIT_MS));
+    // Only while the shot waits for a layer is it cancelled with the shot.
+    const cancelling = new AbortController();
+    wait.listen(token.signal, 'abort', () => cancelling.abort());
+    const starting: Promise<void>[] = [];
+    for (const entry of this.#registered(states).sort(anchorsFirst)) {
       if (isCancelled(token)) break;
-      const options = { ...ORIGIN, signal: token.signal };
-      const isDone = params
-        ? (await dataManager.restoreLayerState(id, { enabled, params }, options)).succeeded
-        : (await dataManager.setEnabled(id, enabled, options)) !== false;
-      if (isDone || isCancelled(token)) continue;
-      console.warn(`[Scenes] Layer refused: ${id} → ${enabled ? 'on' : 'off'}`);
-      refused.push(id);
+      const [id, { enabled }] = entry;
+      const start = this.#switch(entry, cancelling.signal).then((isDone) => {
+        if (isDone || isCancelled(token)) return;
+        console.warn(`[Scenes] Layer refused: ${id} → ${enabled ? 'on' : 'off'}`);
+        refused.push(id);
+      });
+      starting.push(start);
+      if (CONTEXT_ANCHOR_LAYERS.includes(id)) await Promise.race([start, timeout]);
     }
+    await Promise.race([Promise.all(starting), timeout]);
+    wait.destroy();
     if (refused.length > 0 && !isCancelled(token)) {
       reporter.setStatus(`Layers refused: ${refused.join(', ')}`);
       reporter.logRunEvent('shot_layers_refused', { layerIds: refused });
     }
-    return refused;
+    return [...refused];
   }
 
   /** Sets params only, and switches nothing. False when a layer refuses them. */
@@ -131,6 +147,15 @@ export class SceneLayers {
     for (const layer of this.#playingMedia.splice(0)) layer.setSceneMediaPlayback?.();
   }
 
+  /** Where a run's camera would be at this point. */
+  cameraAt({ shot, camera, holdElapsedSec }: SceneSeekState): CameraPose {
+    if (holdElapsedSec === 0) return camera;
+    return this.#enabledLayers(shot).reduce(
+      (pose, { layer }) => layer.getSceneHoldCamera?.(pose, holdElapsedSec) ?? pose,
+      camera,
+    );
+  }
+
   /** For each layer that wants to hold the shot for its media, how to ask it again. */
   mediaHolds(shot: SceneShot): (() => SceneMediaHold | null | undefined)[] {
     return this.#enabledLayers(shot)
@@ -140,6 +165,14 @@ export class SceneLayers {
             layer.getSceneShotMediaHold?.(params?.beatId as string | undefined),
       )
       .filter((ask) => ask());
+  }
+
+  async #switch([id, { enabled, params }]: [string, ShotLayerState], signal: AbortSignal): Promise<boolean> {
+    const { dataManager } = this.#options;
+    const options = { ...ORIGIN, signal };
+    return params
+      ? (await dataManager.restoreLayerState(id, { enabled, params }, options)).succeeded
+      : (await dataManager.setEnabled(id, enabled, options)) !== false;
   }
 
   #enabledLayers(shot: SceneShot) {

@@ -1,4 +1,4 @@
-import type { SceneLayerHooks } from '../../data/sceneHooks.ts';
+import type { SceneLayerHooks, SceneTimelineSeek } from '../../data/sceneHooks.ts';
 import type { SceneShot, ShotLayers, ShotVisual } from '../document/sceneProject.ts';
 import { SCENE_SHOT_PACKS } from '../recipes/builtInRecipes.ts';
 import { FLOOD_LAYER_ID, FLOOD_LOCATOR_ID, INCIDENT_PLACES } from '../recipes/floodEvidenceScene.ts';
@@ -10,6 +10,8 @@ const INCIDENT_PLACES_MIN_HOLD_SEC = 11;
 export interface ScenePackAdapter {
   minimumHoldSec(states: ShotLayers): number;
   resolveVisual(shot: SceneShot, visual: ShotVisual, isMapStackAvailable: (id: string) => boolean): ShotVisual;
+  /** Tells the layers that run on a clock of their own which moment of the shot to show. */
+  addSeek(states: ShotLayers, seek: SceneTimelineSeek): void;
   cancelMotion(lookup: (layerId: string) => SceneLayerHooks | undefined): void;
 }
 
@@ -24,6 +26,9 @@ const FLOOD_SCENE_PACK_ADAPTER: ScenePackAdapter = {
     const showsFlood = layers[FLOOD_LAYER_ID]?.enabled || layers[FLOOD_LOCATOR_ID]?.enabled;
     const lacksTiles = visual.mapStack === 'photoreal' && !isMapStackAvailable('photoreal');
     return showsFlood && lacksTiles ? { ...visual, mapStack: 'esri-imagery' } : visual;
+  },
+  addSeek({ [FLOOD_LOCATOR_ID]: locator }, timelineSeek) {
+    if (locator?.enabled) locator.params = { ...locator.params, timelineSeek };
   },
   cancelMotion: (lookup) => lookup(FLOOD_LOCATOR_ID)?.cancelSceneMotion?.(),
 };
@@ -40,6 +45,9 @@ export function createScenePackRuntime({
     minimumHoldSec: (states) => Math.max(0, ...adapters.map((adapter) => adapter.minimumHoldSec(states))),
     resolveVisual: (shot, visual, isAvailable) =>
       adapters.reduce((result, adapter) => adapter.resolveVisual(shot, result, isAvailable), visual),
+    addSeek(states, seek) {
+      for (const adapter of adapters) adapter.addSeek(states, seek);
+    },
     cancelMotion(lookup) {
       for (const adapter of adapters) adapter.cancelMotion(lookup);
     },

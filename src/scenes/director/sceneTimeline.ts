@@ -146,6 +146,7 @@ export class SceneTimeline {
       beat.sceneContext = this.#context(scene, shot, options.sceneSeek);
     }
     for (const id of scene.releaseLayerIds) if (!Object.hasOwn(states, id)) states[id] = { enabled: false };
+    if (options.sceneSeek) this.#packs.addSeek(states, timelineSeekOf(options.sceneSeek));
     return states;
   }
 

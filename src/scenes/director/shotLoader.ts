@@ -202,8 +202,8 @@ export class ShotLoader {
   }
 
   #showSeek(scene: SceneRecord, seek: SceneSeekState): void {
-    const { camera, clock, parts } = this.#playback;
-    camera.setView(seek.camera);
+    const { camera, clock, layers, parts } = this.#playback;
+    camera.setView(layers.cameraAt(seek));
     parts.reporter.set('progress', seek.sceneProgress);
     clock.publish(scene, seek.shot, seek.sceneElapsedSec, { running: false, seeking: true });
     parts.reporter.setStatus(`Seeked: ${shotName(scene, seek.shot)}`);

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../contract/values.ts';
 import type { LayerParams } from '../../data/dataLayer.ts';
+import type { SceneCameraPose } from '../../data/sceneHooks.ts';
 
 export const SCENE_PROJECT_VERSION = 6;
 
@@ -79,14 +80,7 @@ export interface ShotLayerState {
 
 export type ShotLayers = Record<string, ShotLayerState>;
 
-export interface CameraPose {
-  lat: number;
-  lon: number;
-  alt: number;
-  heading: number;
-  pitch: number;
-  roll: number;
-}
+export type CameraPose = SceneCameraPose;
 
 /** Stands at a position of its own, or at an anchor of the scene. */
 export interface ShotCamera extends Partial<CameraPose> {

@@ -3,6 +3,7 @@ import type { LonLatRing } from '../../../../contract/rings.ts';
 import { BHOTE_KOSHI_LOCATOR_CREDIT } from '../../../app/credits/creditTexts.ts';
 import type { DataLayer } from '../../../data/dataLayer.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
+import type { SceneTimelineSeek } from '../../../data/sceneHooks.ts';
 import { showDataSource } from '../../../data/showDataSource.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { abortError, joinSignals, raceWithAbort } from '../../../lib/abort.ts';
@@ -12,12 +13,13 @@ import {
   BORDER_DELAY_MS,
   BORDER_DRAW_MS,
   CALLOUT_INTRO_MS,
+  type CreateLine,
   closedLonLatRing,
   LocatorMarks,
   PATH_TOTAL_MS,
   PLACES_TOTAL_MS,
 } from './locatorMarks.ts';
-import { startTriggerApproach } from './triggerApproach.ts';
+import { approachPoseAt, startTriggerApproach } from './triggerApproach.ts';
 
 const LAYER_ID = 'bhote-koshi-locator';
 const OVERLAY_SOURCE_ID = 'bhote-koshi-locator-callout';
@@ -63,7 +65,10 @@ export function createBhoteKoshiLocatorLayer({
   /** Null while it is looked up, empty when there is none. */
   let border: LonLatRing | null = null;
   let cancelApproach = () => {};
+  /** The moment that a film was set to, where everything stands still; null while it plays. */
+  let moment: SceneTimelineSeek | null = null;
 
+  const now = () => (moment ? moment.shotElapsedSec * 1000 : performance.now());
   const showsBorder = () => presentation === 'bhote-koshi-regional' || presentation === 'bhote-koshi-city-context';
 
   function present(): void {
@@ -71,7 +76,8 @@ export function createBhoteKoshiLocatorLayer({
     if (!stage) return;
     const { viewer, source } = stage;
     const lifetime = new Lifetime();
-    const marks = new LocatorMarks(source.entities, (points, strokes) => lines.create(viewer.scene, points, strokes));
+    const createLine: CreateLine = (points, strokes) => lines.create(viewer.scene, points, strokes);
+    const marks = new LocatorMarks(source.entities, createLine, now);
     shown = lifetime;
     lifetime.add(() => {
       cancelApproach();
@@ -106,41 +112,42 @@ export function createBhoteKoshiLocatorLayer({
   }
 
   function addMarks(marks: LocatorMarks, { scene }: GlobeViewer) {
-    const now = performance.now();
+    const startAt = moment ? 0 : now();
     switch (presentation) {
       case 'nepal-context':
-        return marks.addNepal(now, 'right');
+        return marks.addNepal(startAt, 'right');
       case 'bhote-koshi-incident-places':
-        return marks.addPlaces(now, { halos: true });
+        return marks.addPlaces(startAt, { halos: true });
       case 'bhote-koshi-flood-path':
       case 'bhote-koshi-path-overview':
-        marks.addFloodPath(presentation === 'bhote-koshi-flood-path' ? now : now - PATH_TOTAL_MS);
-        return marks.addPlaces(now - PLACES_TOTAL_MS);
+        marks.addFloodPath(presentation === 'bhote-koshi-flood-path' ? startAt : startAt - PATH_TOTAL_MS);
+        return marks.addPlaces(startAt - PLACES_TOTAL_MS);
       case 'bhote-koshi-trigger-record': {
-        let revealAt = isPreview ? now : Number.POSITIVE_INFINITY;
-        marks.addFloodPath(now - PATH_TOTAL_MS);
+        let revealAt = isPreview ? startAt : Number.POSITIVE_INFINITY;
+        if (moment) revealAt = moment.flightDurationSec * 1000;
+        marks.addFloodPath(startAt - PATH_TOTAL_MS);
         marks.addTriggerRecord(() => revealAt);
-        if (isPreview) return;
+        if (isPreview || moment) return;
         cancelApproach = startTriggerApproach(scene, () => {
           revealAt = performance.now();
         });
         return;
       }
       default:
-        return addCountry(marks, now);
+        return addCountry(marks, startAt);
     }
   }
 
-  function addCountry(marks: LocatorMarks, now: number): void {
-    marks.addNepal(now, 'left');
+  function addCountry(marks: LocatorMarks, startAt: number): void {
+    marks.addNepal(startAt, 'left');
     if (!border) return;
     const drawnMs = BORDER_DELAY_MS + BORDER_DRAW_MS;
     const hasCities = presentation === 'bhote-koshi-city-context';
-    if (border.length > 0) marks.addBorder(border, hasCities ? now - drawnMs : now);
+    if (border.length > 0) marks.addBorder(border, hasCities ? startAt - drawnMs : startAt);
     if (hasCities) {
-      marks.addIncident(now - CALLOUT_INTRO_MS);
-      marks.addCities(now);
-    } else marks.addIncident(now + (border.length > 0 ? drawnMs + GAP_AFTER_BORDER_MS : BORDER_DELAY_MS));
+      marks.addIncident(startAt - CALLOUT_INTRO_MS);
+      marks.addCities(startAt);
+    } else marks.addIncident(startAt + (border.length > 0 ? drawnMs + GAP_AFTER_BORDER_MS : BORDER_DELAY_MS));
   }
 
   async function findBorder(signal: AbortSignal): Promise<LonLatRing> {
@@ -154,7 +161,7 @@ export function createBhoteKoshiLocatorLayer({
     }
   }
 
-  function disable(): void {
+  function end(): void {
     shown?.destroy();
     on?.destroy();
     on = shown = stage = border = null;
@@ -170,12 +177,12 @@ export function createBhoteKoshiLocatorLayer({
     updateInterval: 0,
 
     async enable(viewer, options) {
-      disable();
+      end();
       const lifetime = new Lifetime();
       const signal = joinSignals(lifetime.signal, options?.signal)!;
       const endIfCancelled = () => {
         if (!signal.aborted) return;
-        if (on === lifetime) disable();
+        if (on === lifetime) end();
         throw abortError('Bhote Koshi locator activation cancelled');
       };
       on = lifetime;
@@ -193,19 +200,27 @@ export function createBhoteKoshiLocatorLayer({
       border = ring;
       if (showsBorder()) present();
     },
-    disable,
-    destroy: disable,
+    disable() {
+      end();
+      moment = null;
+    },
+    destroy: end,
 
     setParams(params) {
       const name =
         params.presentation === 'bhote-koshi-path-border' ? 'bhote-koshi-path-overview' : String(params.presentation);
+      const former = moment && presentation;
       presentation = Object.hasOwn(PRESENTATIONS, name) ? (name as Presentation) : 'bhote-koshi-regional';
       isPreview = params.preview === true;
-      present();
+      moment = (params.timelineSeek as SceneTimelineSeek | undefined) ?? null;
+      // From one moment to another the marks move by themselves.
+      if (!moment || former !== presentation) present();
     },
     getParams: () => ({ presentation }),
     /** A record that is already showing stays. */
     cancelSceneMotion: () => cancelApproach(),
+    getSceneHoldCamera: (from, holdElapsedSec) =>
+      presentation === 'bhote-koshi-trigger-record' ? approachPoseAt(from, holdElapsedSec) : from,
 
     getRowControls: () => ({
       chips: Object.entries(PRESENTATIONS).map(([id, [label, title]]) => ({

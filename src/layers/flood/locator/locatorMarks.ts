@@ -78,16 +78,18 @@ export class LocatorMarks {
   readonly entries: WorldOverlayEntry[] = [];
   readonly #entities: EntityCollection;
   readonly #createLine: CreateLine;
+  readonly #now: () => number;
   readonly #lines: { line: GrowingLine; startAt: number; drawMs: number }[] = [];
 
-  constructor(entities: EntityCollection, createLine: CreateLine) {
+  constructor(entities: EntityCollection, createLine: CreateLine, now: () => number) {
     this.#entities = entities;
     this.#createLine = createLine;
+    this.#now = now;
   }
 
   /** For each frame. All but the lines read the clock by themselves. */
   advance(): void {
-    for (const { line, startAt, drawMs } of this.#lines) line.draw(since(startAt) / drawMs);
+    for (const { line, startAt, drawMs } of this.#lines) line.draw(this.#since(startAt) / drawMs);
   }
 
   destroy(): void {
@@ -171,7 +173,7 @@ export class LocatorMarks {
         distanceScale: { near: 5_000, nearValue: 1.08, far: 500_000, farValue: 0.82 },
       });
       if (halos)
-        this.#addHalo(id, place, siteHalo(5_000, 500_000), () => (since(appearAt) % cycleMs) / PLACE_STAGGER_MS);
+        this.#addHalo(id, place, siteHalo(5_000, 500_000), () => (this.#since(appearAt) % cycleMs) / PLACE_STAGGER_MS);
     }
   }
 
@@ -189,7 +191,7 @@ export class LocatorMarks {
     this.#entities.add({
       id: 'nepal-border-fill',
       polygon: {
-        show: new CallbackProperty(() => since(drawAt) >= 0, false),
+        show: new CallbackProperty(() => this.#since(drawAt) >= 0, false),
         hierarchy: positionsOf(ring.slice(0, -1)),
         material: CYAN.color.withAlpha(0.055),
         classificationType: ClassificationType.BOTH,
@@ -204,18 +206,22 @@ export class LocatorMarks {
     );
   }
 
+  #since(time: number): number {
+    return this.#now() - time;
+  }
+
   #addLine(points: LonLatRing, startAt: number, drawMs: number, ...strokes: Stroke[]): void {
     this.#lines.push({ line: this.#createLine(positionsOf(points), strokes), startAt, drawMs });
   }
 
   #addCallout(id: string, anchor: Anchor, visibleAt: () => number, halo: HaloLook, look: Look): void {
     const position = positionOf(anchor);
-    const intro = () => locatorCalloutIntro(since(visibleAt()));
-    this.#addHalo(id, anchor, halo, () => (since(visibleAt()) % HALO_PERIOD_MS) / HALO_PERIOD_MS);
+    const intro = () => locatorCalloutIntro(this.#since(visibleAt()));
+    this.#addHalo(id, anchor, halo, () => (this.#since(visibleAt()) % HALO_PERIOD_MS) / HALO_PERIOD_MS);
     this.entries.push({
       ...PINNED,
       id: `${id}-callout`,
-      position: () => (since(visibleAt()) >= 0 ? position : undefined),
+      position: () => (this.#since(visibleAt()) >= 0 ? position : undefined),
       protected: true,
       active: true,
       edgeFade: 'none',
@@ -228,7 +234,7 @@ export class LocatorMarks {
   }
 
   #addLabel(id: string, place: Place, appearAt: number, fadeMs: number, look: Look): void {
-    const reveal = () => smoothstepBetween(0, fadeMs, since(appearAt));
+    const reveal = () => smoothstepBetween(0, fadeMs, this.#since(appearAt));
     this.entries.push({
       ...PINNED,
       id,
@@ -266,10 +272,6 @@ export class LocatorMarks {
       },
     });
   }
-}
-
-function since(time: number): number {
-  return performance.now() - time;
 }
 
 function contextHalo(color: Color): HaloLook {

@@ -1,7 +1,9 @@
 import { Cartesian3, EasingFunction, type Scene } from '@cesium/engine';
 import { radians } from '../../../../contract/geo.ts';
+import type { SceneCameraPose } from '../../../data/sceneHooks.ts';
 import { isCameraFlying } from '../../../engine/cameraState.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { clamp01, mix } from '../easing.ts';
 
 const WAIT_FOR_SHOT_MS = 500;
 const TRIGGER_APPROACH_POSE = {
@@ -21,6 +23,26 @@ const TRIGGER_DRIFT_POSE = {
 const HEIGHT_M = 10_526;
 const PITCH_DEG = -44;
 const POLL_MS = 100;
+
+/** Where the approach has taken the camera so long after it set out from the shot's own view. */
+export function approachPoseAt(from: SceneCameraPose, elapsedSec: number): SceneCameraPose {
+  let pose = from;
+  let startSec = 0;
+  for (const { lat, lon, headingDeg, durationSec, easing } of [TRIGGER_APPROACH_POSE, TRIGGER_DRIFT_POSE]) {
+    const share = easing(clamp01((elapsedSec - startSec) / durationSec));
+    const { lat: fromLat, lon: fromLon, alt, heading, pitch, roll } = pose;
+    pose = {
+      lat: mix(fromLat, lat, share),
+      lon: mix(fromLon, lon, share),
+      alt: mix(alt, HEIGHT_M, share),
+      heading: mix(heading, headingDeg, share),
+      pitch: mix(pitch, PITCH_DEG, share),
+      roll: mix(roll, 0, share),
+    };
+    startSec += durationSec;
+  }
+  return pose;
+}
 
 /**
  * Waits for the shot's own flight, then closes in on the landslide and drifts past it. Returns a function that cancels
