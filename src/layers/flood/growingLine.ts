@@ -29,9 +29,8 @@ export interface GrowingLine {
 /** `along` runs from 0 to 1 over the part that is drawn. */
 const LOOKS = {
   solid: '',
-  dashed: `
-    float across = cos(v_polylineAngle) * gl_FragCoord.x - sin(v_polylineAngle) * gl_FragCoord.y;
-    paint.a *= step(0.5, fract(across / (18.0 * czm_pixelRatio)));`,
+  soft: `
+    paint.a *= smoothstep(0.0, 1.0, 1.0 - abs(2.0 * materialInput.st.t - 1.0));`,
   glowing: `
     float glow = 0.24 / max(abs(materialInput.st.t - 0.5), 1e-4) - 0.48;
     glow *= min(1.0, 1.4 / max(1.0 - along, 1e-4) - 1.4);
@@ -84,7 +83,6 @@ export function createGrowingLine(
 
 function buildStroke(points: readonly Cartesian3[], { id, widthPx, color, look }: Stroke): GroundPolylinePrimitive {
   const source = `
-    ${look === 'dashed' ? 'in float v_polylineAngle;' : ''}
     czm_material czm_getMaterial(czm_materialInput materialInput) {
       czm_material material = czm_getDefaultMaterial(materialInput);
       float along = min(materialInput.st.s, 1.0) / max(drawn, 1e-6);

@@ -12,7 +12,7 @@ import {
   type MarkPoint,
   OUTLINE_UNAVAILABLE,
 } from './annotation.ts';
-import { annotationHaversineM, formatDistance } from './markGeometry.ts';
+import { annotationHaversineM, areaM2, formatArea, formatDistance } from './markGeometry.ts';
 import { annotationTypeOf, type Resolution, targetsOf, UnresolvedError } from './resolveSpec.ts';
 
 const ANNOTATION_FADE_IN_MS = 260;
@@ -32,7 +32,7 @@ export function buildRecord(
     id,
     type: annotationTypeOf(spec),
     color: annotationColorKey(spec.color),
-    label: [shortLabel(spec.label) ?? shortLabel(found.label), distanceText(found)].filter(Boolean).join(' — ') || null,
+    label: [shortLabel(spec.label) ?? shortLabel(found.label), measureText(found)].filter(Boolean).join(' — ') || null,
     bornAt: now,
     createdAt: now,
     ttlMs: persist ? null : Number(spec.ttlMs) || ANNOTATION_DEFAULT_TTL_MS,
@@ -137,7 +137,9 @@ function shortLabel(label: string | null | undefined): string | null {
   );
 }
 
-function distanceText({ anchor, to, route }: Resolution): string | null {
+function measureText({ anchor, to, route, ring, source }: Resolution): string | null {
+  // Of what was drawn by hand the user wants to know the size.
+  if (ring && source === 'manual') return formatArea(areaM2(ring));
   if (to) return formatDistance(annotationHaversineM(anchor, to), 10);
   if (!route) return null;
   const { distanceM, durationS, mode, fallback } = route;

@@ -1,4 +1,11 @@
-import { haversineKm, type LatLon, type LonLat, wrapLongitude } from '../../../contract/geo.ts';
+import {
+  haversineKm,
+  type LatLon,
+  type LonLat,
+  METRES_PER_DEGREE,
+  radians,
+  wrapLongitude,
+} from '../../../contract/geo.ts';
 import type { MarkPoint } from './annotation.ts';
 
 export function isGroundHeight(heightM: number | undefined): heightM is number {
@@ -28,6 +35,22 @@ export function meanPoint(points: readonly LonLat[]): LatLon {
   const whole = unwrapped(points);
   const mean = (axis: 0 | 1) => whole.reduce((total, point) => total + point[axis], 0) / whole.length;
   return { lon: wrapLongitude(mean(0)), lat: mean(1) };
+}
+
+/** On a flat map around the ring, which is exact enough for what a hand draws. */
+export function areaM2(points: readonly LonLat[]): number {
+  const ring = unwrapped(points);
+  const middle = meanPoint(ring);
+  const twiceDegrees = ring.reduce((total, [lon, lat], index) => {
+    const [nextLon, nextLat] = ring[(index + 1) % ring.length]!;
+    return total + (nextLon - lon) * (nextLat + lat - 2 * middle.lat);
+  }, 0);
+  return (Math.abs(twiceDegrees) / 2) * METRES_PER_DEGREE ** 2 * Math.cos(radians(middle.lat));
+}
+
+export function formatArea(m2: number): string {
+  if (m2 >= 1e6) return `${(m2 / 1e6).toFixed(2)} km²`;
+  return m2 >= 1e4 ? `${(m2 / 1e4).toFixed(1)} ha` : `${Math.round(m2)} m²`;
 }
 
 export function formatDistance(metres: number, stepM = 1): string {

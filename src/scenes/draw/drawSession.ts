@@ -1,13 +1,7 @@
-import { type LonLat, METRES_PER_DEGREE, radians } from '../../../contract/geo.ts';
+import type { LonLat } from '../../../contract/geo.ts';
 import { isValidPoint } from '../../../contract/places.ts';
 import type { AnnotationSpec, MarkPoint } from '../annotations/annotation.ts';
-import {
-  annotationHaversineM,
-  formatDistance,
-  meanPoint,
-  pathLengthM,
-  unwrapped,
-} from '../annotations/markGeometry.ts';
+import { annotationHaversineM, areaM2, formatArea, formatDistance, pathLengthM } from '../annotations/markGeometry.ts';
 
 export const DRAW_SHAPES = Object.freeze(['area', 'line', 'pin'] as const);
 export const DRAW_MAX_VERTICES = 512;
@@ -42,7 +36,9 @@ export function addDrawVertex(
 
 function drawSessionValidity({ shape, vertices }: DrawSession): 'too-few' | 'degenerate' | 'ok' {
   if (vertices.length < MIN_VERTICES[shape]) return 'too-few';
-  return shape !== 'pin' && (shape === 'line' ? pathLengthM : areaM2)(vertices) < 1 ? 'degenerate' : 'ok';
+  return shape !== 'pin' && (shape === 'line' ? pathLengthM(vertices) : areaM2(toLonLats(vertices))) < 1
+    ? 'degenerate'
+    : 'ok';
 }
 
 export function drawSessionToSpec(
@@ -62,32 +58,19 @@ export function drawHint(session: DrawSession | null): string {
   if (!session) return 'Pick a shape, then click the map.';
   const { shape, vertices } = session;
   const missing = MIN_VERTICES[shape] - vertices.length;
-  if (shape === 'pin') return missing > 0 ? 'Click where the pin goes.' : 'Enter to place the pin, Esc to cancel.';
+  if (shape === 'pin')
+    return missing > 0
+      ? 'Click where the pin goes.'
+      : 'Double-click, double-tap or Enter to place the pin, Esc to cancel.';
   if (missing > 0) return `Click ${missing} more point${missing === 1 ? '' : 's'}.`;
   if (drawSessionValidity(session) === 'degenerate') {
     return shape === 'area'
       ? 'Those points are in a line — move one off it to enclose an area.'
       : 'That line has no length — click somewhere further away.';
   }
-  const measure = shape === 'area' ? formatArea(areaM2(vertices)) : formatDistance(pathLengthM(vertices));
+  const measure = shape === 'area' ? formatArea(areaM2(toLonLats(vertices))) : formatDistance(pathLengthM(vertices));
   const limit = vertices.length >= DRAW_MAX_VERTICES ? ` · ${DRAW_MAX_VERTICES}-point limit reached` : '';
   return `${measure} · double-click or Enter to finish, Backspace undoes, Esc cancels.${limit}`;
-}
-
-/** On a flat map around the ring, which is exact enough for what a hand draws. */
-function areaM2(vertices: readonly MarkPoint[]): number {
-  const ring = unwrapped(toLonLats(vertices));
-  const middle = meanPoint(ring);
-  const twiceDegrees = ring.reduce((total, [lon, lat], index) => {
-    const [nextLon, nextLat] = ring[(index + 1) % ring.length]!;
-    return total + (nextLon - lon) * (nextLat + lat - 2 * middle.lat);
-  }, 0);
-  return (Math.abs(twiceDegrees) / 2) * METRES_PER_DEGREE ** 2 * Math.cos(radians(middle.lat));
-}
-
-function formatArea(m2: number): string {
-  if (m2 >= 1e6) return `${(m2 / 1e6).toFixed(2)} km²`;
-  return m2 >= 1e4 ? `${(m2 / 1e4).toFixed(1)} ha` : `${Math.round(m2)} m²`;
 }
 
 function toLonLats(vertices: readonly MarkPoint[]): LonLat[] {

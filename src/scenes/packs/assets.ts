@@ -1,5 +1,5 @@
 import { readBoundedBody } from '../../app/sources/boundedReaders.ts';
-import { expectAssetPath } from '../document/checks.ts';
+import { expectAssetPath, throwDocumentError } from '../document/checks.ts';
 import { DATA_PACK_LIMITS } from '../document/sceneProject.ts';
 
 export interface SceneAsset {
@@ -40,6 +40,8 @@ export function createSceneAssetSource({
 }
 
 export async function sha256Hex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
+  // Browsers offer it only over HTTPS and on localhost.
+  if (!crypto.subtle) throwDocumentError('sha256', 'cannot be checked over plain HTTP — open this page over HTTPS or on localhost');
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
   return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
 }

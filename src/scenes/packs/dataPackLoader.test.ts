@@ -19,15 +19,15 @@ function openLoader() {
 }
 
 test.each([
-  testPack('gone'),
-  testPack('slow'),
-  testPack('long', { byteLength: TRIANGLE.bytes.length - 1 }),
-  testPack('short', { byteLength: TRIANGLE.bytes.length + 1 }),
-  testPack('changed', { sha256: '0'.repeat(64) }),
-  testPack('sourceless', { source: { adapter: 'constructor', path: 'x' } }),
-])('a pack that is $id takes the whole load off the globe', async (pack) => {
+  [testPack('gone'), 'Asset unavailable'],
+  [testPack('slow'), 'Asset load timed out'],
+  [testPack('long', { byteLength: TRIANGLE.bytes.length - 1 }), 'Asset exceeds byte limit'],
+  [testPack('short', { byteLength: TRIANGLE.bytes.length + 1 }), 'Asset byte length invalid'],
+  [testPack('changed', { sha256: '0'.repeat(64) }), 'Asset integrity mismatch'],
+  [testPack('sourceless', { source: { adapter: 'constructor', path: 'x' } }), 'Data pack adapter unavailable'],
+])('a pack that is $0.id takes the whole load off the globe, and says why', async (pack, reason) => {
   const { loader, shown } = openLoader();
-  await expect(loader.load([testPack('good'), pack])).rejects.toThrow('Data pack could not load');
+  await expect(loader.load([testPack('good'), pack])).rejects.toThrow(`Data pack ${pack.id} could not load: ${reason}`);
   expect([shown, loader.getState()]).toEqual([[], { status: 'idle', count: 0 }]);
 });
 
@@ -41,7 +41,7 @@ test('a newer load replaces one under way, and asks only below the asset directo
 test.each([
   [geoJsonAsset({ type: 'Point', coordinates: [1, 1] }, 7), 'Features require distinct string IDs'],
   [geoJsonAsset({ type: 'Point', coordinates: [181, 1] }), 'Invalid geographic position'],
-  [geoJsonAsset({ type: 'LineString', coordinates: Array(50_001).fill([1, 1]) }), 'Invalid geographic position'],
+  [geoJsonAsset({ type: 'LineString', coordinates: Array(50_001).fill([1, 1]) }), 'More than 50000 positions'],
   [geoJsonAsset({ type: 'Polygon', coordinates: [[[0, 0], [1, 0], [1, 1], [0, 1]]] }), 'Unclosed ring'],
   [geoJsonAsset(null), 'Unsupported geometry'],
 ])('refuses GeoJSON %#', ({ bytes }, message) => {

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../contract/messageOf.ts';
 import { raceWithAbort } from '../../lib/abort.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { DATA_PACK_LIMITS, type DataPackDescriptor, type DataPackFormat, type SceneAnchor } from '../document/sceneProject.ts';
@@ -54,11 +55,13 @@ export function createDataPackLoader({ sources, adapters, timeoutMs = 15_000 }: 
     current = record;
     shown.listen(caller, 'abort', clear);
     const late = new AbortController();
+    let loading = packs[0]!;
     const timer = shown.timeout(() => late.abort(new Error('Asset load timed out')), timeoutMs);
     const signal = AbortSignal.any([shown.signal, late.signal]);
     try {
       let totalBytes = 0;
       for (const pack of packs) {
+        loading = pack;
         const asset = await raceWithAbort(fetchVerified(pack, signal), signal);
         totalBytes += asset.bytes.length;
         if (totalBytes > DATA_PACK_LIMITS.totalBytes) throw new Error('Shot assets exceed byte limit');
@@ -74,7 +77,7 @@ export function createDataPackLoader({ sources, adapters, timeoutMs = 15_000 }: 
     } catch (cause) {
       if (current !== record) return false;
       clear();
-      throw new Error('Data pack could not load: check its source, format, size or integrity', { cause });
+      throw new Error(`Data pack ${loading.id} could not load: ${messageOf(cause)}`, { cause });
     }
   }
 

@@ -6,9 +6,8 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { raceWithAbort } from '../../lib/abort.ts';
 import { element } from '../../lib/element.ts';
 import type { DataPackFormat, FeatureTarget } from '../document/sceneProject.ts';
-import { GEOJSON_TYPES, MEDIA_TYPES } from './assets.ts';
 import type { PackAdapter, PackInput } from './dataPackLoader.ts';
-import { checkPngHeader, MAX_IMAGE_SIDE_PX, type PackPosition, readPackGeoJson } from './packFiles.ts';
+import { checkPackFile, MAX_IMAGE_SIDE_PX, type PackPosition, readPackGeoJson } from './packFiles.ts';
 import { type FeatureTargets, PackHandle } from './packHandle.ts';
 
 /** One adapter for each format. A pack that fails half-way leaves nothing behind. */
@@ -21,6 +20,7 @@ export function createPackAdapters(viewer: GlobeViewer, targets: FeatureTargets)
       input.signal.addEventListener('abort', dispose);
       try {
         input.signal.throwIfAborted();
+        checkPackFile(input.pack.format, input.asset);
         await show(input, handle);
         input.signal.throwIfAborted();
         handle.card();
@@ -36,7 +36,6 @@ export function createPackAdapters(viewer: GlobeViewer, targets: FeatureTargets)
 }
 
 function showGeoJson({ pack, asset }: PackInput, handle: PackHandle): void {
-  if (!GEOJSON_TYPES.includes(asset.mimeType)) throw new Error('Expected GeoJSON');
   let lines: PolylineCollection | undefined;
   const polygons: GeometryInstance[] = [];
   for (const { id, type, coordinates } of readPackGeoJson(asset.bytes)) {
@@ -72,8 +71,6 @@ function polygonInstance(id: FeatureTarget, rings: PackPosition[][]): GeometryIn
 }
 
 async function showImage({ pack, asset, signal }: PackInput, handle: PackHandle): Promise<void> {
-  if (asset.mimeType !== 'image/png') throw new Error('Expected PNG image');
-  checkPngHeader(asset.bytes);
   const image = element('img', { src: handle.url(asset) });
   await raceWithAbort(image.decode(), signal).catch((error) => {
     image.removeAttribute('src');
@@ -93,7 +90,6 @@ async function showImage({ pack, asset, signal }: PackInput, handle: PackHandle)
 }
 
 function showMedia({ pack, asset, anchors }: PackInput, handle: PackHandle): void {
-  if (!MEDIA_TYPES.includes(asset.mimeType)) throw new Error('Unsupported media');
   const anchor = anchors.find(({ id }) => id === pack.placement.anchorId);
   if (!anchor) throw new Error('Missing media anchor');
   handle.add({

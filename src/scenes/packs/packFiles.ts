@@ -1,7 +1,8 @@
 /** Pack files come from strangers: their sizes are checked before anything is drawn or decoded. */
 
 import { HEIGHT_RANGE_M } from '../document/checks.ts';
-import { DATA_PACK_LIMITS } from '../document/sceneProject.ts';
+import { DATA_PACK_LIMITS, type DataPackFormat } from '../document/sceneProject.ts';
+import { GEOJSON_TYPES, MEDIA_TYPES, type SceneAsset } from './assets.ts';
 
 export type PackPosition = [lon: number, lat: number, height: number];
 
@@ -17,10 +18,21 @@ export const MAX_IMAGE_SIDE_PX = 4096;
 /** The signature, and the start of the header chunk. */
 const PNG_START = [137, 80, 78, 71, 13, 10, 26, 10, 0, 0, 0, 13, 73, 72, 68, 82];
 
+/** Throws the reason when a file can't be shown as a pack of this format. */
+export function checkPackFile(format: DataPackFormat, { bytes, mimeType }: SceneAsset): void {
+  const fail = (expected: string) => {
+    throw new Error(`Expected ${expected}, got ${mimeType || 'a file of unknown type'}`);
+  };
+  if (format === 'media') return void (MEDIA_TYPES.includes(mimeType) || fail('video or audio'));
+  if (format === 'image') return mimeType === 'image/png' ? checkPngHeader(bytes) : fail('a PNG image');
+  if (!GEOJSON_TYPES.includes(mimeType)) fail('GeoJSON');
+  readPackGeoJson(bytes);
+}
+
 export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
   const { type, features } = Object(JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes)));
   if (type !== 'FeatureCollection' || !Array.isArray(features) || features.length > DATA_PACK_LIMITS.features) {
-    throw new Error('Expected a bounded FeatureCollection');
+    throw new Error(`Expected a GeoJSON FeatureCollection of at most ${DATA_PACK_LIMITS.features} features`);
   }
   const ids = new Set<string>();
   let positionCount = 0;
@@ -29,7 +41,8 @@ export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
     const isNumbers = Array.isArray(value) && value.length <= 3 && value.every(Number.isFinite);
     const [lon = Number.NaN, lat = Number.NaN, height = 0] = isNumbers ? (value as number[]) : [];
     const isOnEarth = Math.abs(lon) <= 180 && Math.abs(lat) <= 90 && height >= HEIGHT_RANGE_M[0] && height <= HEIGHT_RANGE_M[1];
-    if (!isOnEarth || ++positionCount > DATA_PACK_LIMITS.positions) throw new Error('Invalid geographic position');
+    if (!isOnEarth) throw new Error(`Invalid geographic position: ${JSON.stringify(value)?.slice(0, 60)}`);
+    if (++positionCount > DATA_PACK_LIMITS.positions) throw new Error(`More than ${DATA_PACK_LIMITS.positions} positions`);
     return [lon, lat, height];
   }
 
@@ -44,10 +57,10 @@ export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
     return positions;
   }
 
-  return features.map((feature): PackFeature => {
+  return features.map((feature, index): PackFeature => {
     const id: unknown = feature?.id;
     if (feature?.type !== 'Feature' || typeof id !== 'string' || !id.trim() || id.length > MAX_ID_LENGTH || ids.has(id)) {
-      throw new Error('Features require distinct string IDs');
+      throw new Error(`Features require distinct string IDs: feature ${index + 1} has ${id === undefined ? 'no "id"' : JSON.stringify(id).slice(0, 60)}`);
     }
     ids.add(id);
     const { type, coordinates } = Object(feature.geometry);
@@ -56,7 +69,7 @@ export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
     if (type === 'Polygon' && Array.isArray(coordinates) && coordinates.length > 0 && coordinates.length <= MAX_RINGS) {
       return { id, type, coordinates: coordinates.map(ring) };
     }
-    throw new Error('Unsupported geometry');
+    throw new Error(`Unsupported geometry: feature ${index + 1} is no Point, LineString or Polygon${type ? ` but a ${String(type).slice(0, 40)}` : ''}`);
   });
 }
 

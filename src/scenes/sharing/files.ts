@@ -1,7 +1,7 @@
 import { element } from '../../lib/element.ts';
 import { DATA_PACK_LIMITS, type DataPackDescriptor } from '../document/sceneProject.ts';
 import type { SceneAsset } from '../packs/assets.ts';
-import { BUNDLE_MEDIA_TYPES, fileNameOf } from './sceneBundle.ts';
+import { BUNDLE_MEDIA_TYPES, BUNDLE_SOURCE, type BundleAssets, fileNameOf } from './sceneBundle.ts';
 
 const BUNDLE_FILE_TYPES_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
   ['json', 'application/json'],
@@ -27,12 +27,34 @@ export function timedFileName(prefix: string): string {
   return `${prefix}-${new Date().toISOString().replace(/[:.]/g, '-')}.json`;
 }
 
-/** The one chosen file that belongs to a pack: by its path in the chosen folder, or else by a name that is not ambiguous. */
-export async function readChosenFile(
+/** Finds the packs' files among those that the user chose now, and else in the bundle that was imported before. */
+export function createFileChooser(
+  packs: readonly DataPackDescriptor[],
+  files: readonly File[],
+  imported: BundleAssets = new Map(),
+) {
+  const used = new Set<File>();
+  return {
+    async select(pack: DataPackDescriptor): Promise<SceneAsset> {
+      const { adapter, path } = pack.source;
+      const file = findFile(pack, packs, files);
+      const stored = adapter === BUNDLE_SOURCE ? imported.get(path) : undefined;
+      if (!file && stored) return stored;
+      if (!file) throw new Error(`Missing or ambiguous file for ${path}`);
+      used.add(file);
+      return readFile(file);
+    },
+    /** What no pack asked for. */
+    getUnused: () => files.filter((file) => !used.has(file)),
+  };
+}
+
+/** By its path in the chosen folder, or else by a name that is not ambiguous. */
+function findFile(
   pack: DataPackDescriptor,
   packs: readonly DataPackDescriptor[],
   files: readonly File[],
-): Promise<SceneAsset> {
+): File | undefined {
   const { adapter, path } = pack.source;
   const name = fileNameOf(pack);
   const byPath = files.filter(({ webkitRelativePath = '' }) =>
@@ -42,8 +64,12 @@ export async function readChosenFile(
     (other) => fileNameOf(other) === name && (other.source.path !== path || other.source.adapter !== adapter),
   );
   const [file, ...more] = byPath.length > 0 || isNameShared ? byPath : files.filter((each) => each.name === name);
-  if (!file || more.length > 0) throw new Error(`Missing or ambiguous file for ${path}`);
-  if (file.size === 0 || file.size > DATA_PACK_LIMITS.bytes) throw new Error(`${path} is empty or too large`);
+  if (more.length > 0) throw new Error(`Missing or ambiguous file for ${path}`);
+  return file;
+}
+
+async function readFile(file: File): Promise<SceneAsset> {
+  if (file.size === 0 || file.size > DATA_PACK_LIMITS.bytes) throw new Error(`${file.name} is empty or too large`);
   // Systems name some types in their own way, such as "audio/x-wav".
   const byExtension = BUNDLE_FILE_TYPES_BY_EXTENSION.get(file.name.split('.').at(-1)!.toLowerCase());
   const mimeType = BUNDLE_MEDIA_TYPES.includes(file.type) ? file.type : (byExtension ?? file.type);

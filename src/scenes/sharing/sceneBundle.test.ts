@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
-import { fullProject, TRIANGLE } from '../testing/testProject.ts';
-import { readChosenFile } from './files.ts';
+import { fullProject, geoJsonAsset, TINY_PNG, TRIANGLE } from '../testing/testProject.ts';
+import { createFileChooser } from './files.ts';
 import { exportSceneBundle, importSceneBundle, packsOf, readSceneImportFile } from './sceneBundle.ts';
 
 const SOUND = Uint8Array.from({ length: 100_001 }, (_, index) => index * 7);
 const FILES = [
   new File([TRIANGLE.bytes], 'zones', { type: TRIANGLE.mimeType }),
-  new File(['png'], 'map', { type: 'image/png' }),
+  new File([TINY_PNG], 'map', { type: 'image/png' }),
   new File([SOUND], 'sound', { type: 'audio/wav' }),
 ];
 const bundleOf = (project = fullProject()) =>
-  exportSceneBundle(project, (pack) => readChosenFile(pack, packsOf(project), FILES));
+  exportSceneBundle(project, createFileChooser(packsOf(project), FILES).select);
 
 test('a bundle carries its files byte for byte', async () => {
   const { project, assets } = await importSceneBundle(await bundleOf());
@@ -37,6 +37,29 @@ test('refuses a file that differs from what its pack declares, or whose name fit
   packsOf(ambiguous)[1]!.source.path = 'elsewhere/zones';
   await expect(bundleOf(declared)).rejects.toThrow('does not match declared integrity');
   await expect(bundleOf(ambiguous)).rejects.toThrow('ambiguous');
+});
+
+test('a file that the globe would refuse is not bundled', async () => {
+  const { bytes } = geoJsonAsset({ type: 'Point', coordinates: [1, 1] }, null);
+  const files = [new File([bytes], 'zones', { type: TRIANGLE.mimeType }), ...FILES.slice(1)];
+  const chooser = createFileChooser(packsOf(fullProject()), files);
+  await expect(exportSceneBundle(fullProject(), chooser.select)).rejects.toThrow(
+    'zones: Features require distinct string IDs: feature 1 has null',
+  );
+});
+
+test('sharing again takes what was chosen now before what was imported, and names what no pack asks for', async () => {
+  const { project, assets } = await importSceneBundle(await bundleOf());
+  const newer = geoJsonAsset({ type: 'Point', coordinates: [1, 1] }).bytes;
+  const files = [new File([newer], 'zones', { type: TRIANGLE.mimeType }), new File(['?'], 'notes.txt')];
+  const chooser = createFileChooser(packsOf(project), files, assets);
+  const again = await importSceneBundle(await exportSceneBundle(project, chooser.select));
+  expect([...again.assets].map(([path, { bytes }]) => [path, bytes.length])).toEqual([
+    ['files/0-zones', newer.length],
+    ['files/1-map', TINY_PNG.length],
+    ['files/2-sound', SOUND.length],
+  ]);
+  expect(chooser.getUnused().map(({ name }) => name)).toEqual(['notes.txt']);
 });
 
 test('only a file that is named as a bundle may be larger than a project', async () => {

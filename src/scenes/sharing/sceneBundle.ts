@@ -1,5 +1,6 @@
 /** A bundle is one JSON file: a project, and a verified copy of every pack file that it declares. */
 
+import { messageOf } from '../../../contract/messageOf.ts';
 import { isRecord } from '../../../contract/values.ts';
 import { raceWithAbort } from '../../lib/abort.ts';
 import { bytesToBase64 } from '../../lib/base64.ts';
@@ -20,6 +21,7 @@ import {
 } from '../document/sceneProject.ts';
 import { parseSceneProject, validatedCopy } from '../document/validateProject.ts';
 import { GEOJSON_TYPES, MEDIA_TYPES, type SceneAsset, sha256Hex } from '../packs/assets.ts';
+import { checkPackFile } from '../packs/packFiles.ts';
 
 export const BUNDLE_SOURCE = 'scene-bundle';
 export const BUNDLE_MEDIA_TYPES: readonly unknown[] = [...GEOJSON_TYPES, 'image/png', ...MEDIA_TYPES];
@@ -68,6 +70,7 @@ export async function exportSceneBundle(
       if (!fitsDeclared(pack, asset)) refuse('selected file does not match declared integrity');
       bySource.set(key, asset);
     }
+    checkShowable(pack, asset);
     Object.assign(pack, {
       source: { adapter: BUNDLE_SOURCE, path: asset.path },
       byteLength: asset.bytes.length,
@@ -140,15 +143,28 @@ export function assetsUsedBy(project: SceneDocument, assets: BundleAssets): Bund
   return new Map([...assets].filter(([path]) => paths.includes(path)));
 }
 
-export function fileNameOf({ source }: DataPackDescriptor): string {
-  return source.path.split('/').at(-1)!;
+/** As the user knows it: a bundle numbers its files. */
+export function fileNameOf({ source: { adapter, path } }: DataPackDescriptor): string {
+  const name = path.split('/').at(-1)!;
+  return adapter === BUNDLE_SOURCE ? name.replace(/^\d+-/, '') : name;
 }
 
 function refuse(message: string): never {
   return throwDocumentError('assets', message);
 }
 
-function fitsDeclared({ byteLength, sha256 }: DataPackDescriptor, asset: BundleAsset): boolean {
+/** A file that would be refused on the globe is refused now. */
+function checkShowable({ id, format }: DataPackDescriptor, asset: SceneAsset): void {
+  try {
+    checkPackFile(format, asset);
+  } catch (error) {
+    throwDocumentError(id, messageOf(error));
+  }
+}
+
+/** Of its own files a bundle declares what they were; a newer one may replace them. */
+function fitsDeclared({ source, byteLength, sha256 }: DataPackDescriptor, asset: BundleAsset): boolean {
+  if (source.adapter === BUNDLE_SOURCE) return true;
   return (byteLength ?? asset.bytes.length) === asset.bytes.length && (sha256 ?? asset.sha256) === asset.sha256;
 }
 

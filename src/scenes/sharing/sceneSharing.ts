@@ -1,5 +1,7 @@
+import { messageOf } from '../../../contract/messageOf.ts';
 import { element } from '../../lib/element.ts';
 import type { ProjectStore } from '../director/projectStore.ts';
+import { throwDocumentError } from '../document/checks.ts';
 import { applySceneDetails, extractSceneProject, SCENE_DETAILS, SHOT_DETAILS } from '../document/editProject.ts';
 import {
   type CameraPose,
@@ -9,10 +11,9 @@ import {
   type SceneShot,
 } from '../document/sceneProject.ts';
 import { serializeSceneProject } from '../document/validateProject.ts';
-import { downloadText, readChosenFile } from './files.ts';
+import { createFileChooser, downloadText } from './files.ts';
 import {
   assetsUsedBy,
-  BUNDLE_SOURCE,
   type BundleAssets,
   exportSceneBundle,
   packsOf,
@@ -45,6 +46,7 @@ export interface SharingHost {
 export type SceneSharing = ReturnType<typeof createSceneSharing>;
 
 const DEFAULT_MOVE_SEC = 3;
+const MAX_NAMES = 8;
 const PRIMARY = { class: 'btn primary' };
 
 /** The three dialogs: review an import, edit a shot's details, share a scene. One is open at a time. */
@@ -172,15 +174,16 @@ export function createSceneSharing(host: SharingHost) {
     dialog.footerAction('Download scene JSON', () => downloadText(serializeSceneProject(project), 'scene.json'));
     const downloadBundle = async () => {
       const files = pickers.flatMap((picker) => [...(picker.files ?? [])]);
-      const text = await exportSceneBundle(
-        project,
-        async (pack) =>
-          (pack.source.adapter === BUNDLE_SOURCE && assets.get(pack.source.path)) ||
-          readChosenFile(pack, packsOf(project), files),
-        { signal: dialog.signal },
-      );
+      const chooser = createFileChooser(packsOf(project), files, assets);
+      const text = await exportSceneBundle(project, chooser.select, { signal: dialog.signal });
       downloadText(text, 'scene.zlmbundle.json');
-      dialog.setStatus('Asset bundle downloaded');
+      const unused = chooser.getUnused().map(({ name }) => name);
+      const more = unused.length > MAX_NAMES ? ` and ${unused.length - MAX_NAMES} more` : '';
+      dialog.setStatus(
+        unused.length === 0
+          ? 'Asset bundle downloaded'
+          : `Asset bundle downloaded without ${unused.slice(0, MAX_NAMES).join(', ')}${more}: no data pack of this scene names them.`,
+      );
     };
     dialog.footerAction('Download asset bundle', downloadBundle, PRIMARY);
   }
@@ -204,5 +207,12 @@ function draftField<Subject>(dialog: SharingDialog, label: string, subject: Subj
     area.value = JSON.stringify(details, null, 2);
   };
   write(Object.fromEntries(keys.map((key) => [key, subject[key]])) as Partial<Subject>);
-  return { write, read: (): Partial<Subject> => JSON.parse(area.value) };
+  const read = (): Partial<Subject> => {
+    try {
+      return JSON.parse(area.value);
+    } catch (error) {
+      return throwDocumentError(label, `this JSON is broken. ${messageOf(error)}`);
+    }
+  };
+  return { write, read };
 }

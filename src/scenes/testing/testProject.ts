@@ -13,6 +13,10 @@ export const TRIANGLE: SceneAsset = geoJsonAsset({
   ],
 });
 
+/** The start of a picture of one pixel, which is all that is looked at before it is decoded. */
+// biome-ignore format: bytes
+export const TINY_PNG = Uint8Array.of(137, 80, 78, 71, 13, 10, 26, 10, 0, 0, 0, 13, 73, 72, 68, 82, 0, 0, 0, 1, 0, 0, 0, 1);
+
 export function geoJsonAsset(geometry: unknown, id: unknown = 'zone'): SceneAsset {
   const text = JSON.stringify({ type: 'FeatureCollection', features: [{ type: 'Feature', id, geometry }] });
   return { bytes: new TextEncoder().encode(text), mimeType: 'application/geo+json' };

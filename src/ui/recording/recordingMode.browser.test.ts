@@ -17,7 +17,7 @@ const hud = {
 
 beforeEach(() => {
   Object.assign(hud, { mode: 'off', variant: 'operator' });
-  document.body.innerHTML = `${markup}<header id="title-bar">Zelmora</header>`;
+  document.body.innerHTML = `<button id="hud-toggle"></button>${markup}<header id="title-bar">Zelmora</header>`;
 });
 
 test('clears the page, shows the frame, and gives the HUD back as it was before the first take', () => {
@@ -28,6 +28,7 @@ test('clears the page, shows the frame, and gives the HUD back as it was before 
 
   recording.setRecordingMode(true, { hudMode: 'full' });
   expect(hud).toMatchObject({ mode: 'on', variant: 'tactical' });
+  expect(document.getElementById('hud-toggle')!.ariaPressed).toBe('true');
   expect(isSeen('title-bar')).toBe(false);
   expect(frame().width / frame().height).toBeCloseTo(16 / 9, 1);
 
@@ -37,6 +38,7 @@ test('clears the page, shows the frame, and gives the HUD back as it was before 
   expect(frame().width / frame().height).toBeCloseTo(9 / 16, 1);
 
   recording.destroy();
+  expect(document.getElementById('hud-toggle')!.ariaPressed).toBe('false');
   expect(hud).toMatchObject({ mode: 'off', variant: 'operator' });
   expect(isSeen('safe-frame-box')).toBe(false);
   expect(syncShareState).toHaveBeenCalledTimes(3);

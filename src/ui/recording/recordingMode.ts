@@ -1,3 +1,5 @@
+import { showRow, showToggle } from '../../styles/controls/widgets.ts';
+
 /** The part of the HUD that a recording borrows. */
 export interface RecordableHud {
   readonly visible: boolean;
@@ -21,12 +23,16 @@ export interface RecordingSettings {
   safeFrame?: string;
 }
 
+const GAP_PX = 6;
+const HUD_TEXTS = '#intel-hud :is(.hud-corner > div, .hud-edge > span, .hud-top-bar > span, #hud-bottom-line)';
+
 /** Clears the page for a video of the globe, and shows what of it the picture will hold. */
 export class RecordingMode {
   readonly #options: RecordingModeOptions;
   readonly #frame = document.getElementById('safe-frame-overlay');
   /** How the HUD stood before the recording. */
   #hudBefore: { mode: string; variant: string } | null = null;
+  readonly #hudTexts = new ResizeObserver(() => this.#breakLines());
   #recording = false;
   #destroyed = false;
 
@@ -52,12 +58,24 @@ export class RecordingMode {
     const hud = this.#options.readHud?.();
     if (hud && on) this.#borrow(hud, hudMode);
     else if (hud) this.#giveBack(hud);
+    this.#hudTexts.disconnect();
+    if (on) for (const text of document.querySelectorAll(HUD_TEXTS)) this.#hudTexts.observe(text);
     this.#options.syncShareState?.();
   }
 
   destroy(): void {
     if (this.#recording) this.setRecordingMode(false);
     this.#destroyed = true;
+  }
+
+  /** The guide's lines stop where the HUD writes. */
+  #breakLines(): void {
+    if (!this.#frame) return;
+    const gaps = [...document.querySelectorAll(HUD_TEXTS)]
+      .filter((text) => text.checkVisibility({ visibilityProperty: true }))
+      .map((text) => text.getBoundingClientRect())
+      .map(({ x, y, width, height }) => `M${x - GAP_PX} ${y}h${width + 2 * GAP_PX}v${height}H${x - GAP_PX}Z`);
+    this.#frame.style.clipPath = `path(evenodd, "M0 0H${innerWidth}V${innerHeight}H0Z${gaps.join('')}")`;
   }
 
   #borrow(hud: RecordableHud, hudMode: string): void {
@@ -79,5 +97,6 @@ export class RecordingMode {
 function showHudState(hud: RecordableHud): void {
   const layout = document.getElementById('hud-layout-select') as HTMLSelectElement | null;
   if (layout) layout.value = hud.getVariant();
-  document.getElementById('hud-toggle')?.classList.toggle('active', hud.visible);
+  showToggle('hud-toggle', hud.visible);
+  showRow('hud-layout-row', hud.visible);
 }

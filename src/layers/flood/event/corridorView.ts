@@ -14,7 +14,7 @@ import { createGrowingLine, type GrowingLine, prepareGrowingLines, type Stroke }
 const AMBER = Color.fromBytes(0xd8, 0x95, 0x4e);
 
 export const CORRIDOR_STROKES: readonly Stroke[] = [
-  { id: 'bhote-koshi-flood-halo', widthPx: 18, color: AMBER.withAlpha(0.38), look: 'dashed' },
+  { id: 'bhote-koshi-flood-halo', widthPx: 18, color: AMBER.withAlpha(0.38), look: 'soft' },
   { id: 'bhote-koshi-flood-core', widthPx: 5, color: AMBER.withAlpha(0.96), look: 'glowing' },
 ];
 

@@ -78,7 +78,16 @@ export function measureNaturalHeight(panel: HTMLElement): number {
   const content = panel.firstElementChild;
   const parts = content ? [content, ...content.children] : [];
   const hidden = parts.reduce((height, part) => height + Math.max(0, part.scrollHeight - part.clientHeight), 0);
-  return Math.ceil(panel.getBoundingClientRect().height + hidden);
+  const lists = [...panel.querySelectorAll('.panel-body > *')].reduce((height, list) => height + hiddenInList(list), 0);
+  return Math.ceil(panel.getBoundingClientRect().height + hidden + lists);
+}
+
+/** A list that scrolls within the panel may have a greatest height of its own. */
+function hiddenInList(list: Element): number {
+  const { overflowY, maxHeight } = getComputedStyle(list);
+  if (overflowY !== 'auto' && overflowY !== 'scroll') return 0;
+  const most = maxHeight.endsWith('px') ? Number.parseFloat(maxHeight) : Number.POSITIVE_INFINITY;
+  return Math.max(0, Math.min(list.scrollHeight, most) - list.clientHeight);
 }
 
 export function measureClosedHeight(panel: HTMLElement): number {
