@@ -72,7 +72,8 @@ export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRen
       coming = null;
     });
     frame.moveTo(getHost().collection);
-    await frame.untilLoaded(viewer);
+    // Of a frame that lies elsewhere the engine wants no tiles, so it has nothing to wait for.
+    if (areasInView(snapshot.bounds, viewBounds(viewer)).length > 0) await frame.untilLoaded(viewer);
     return () => commit(frame);
   }
 
@@ -179,8 +180,7 @@ export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRen
   };
 }
 
-/** The tiles of levels 0 and 1 that are in view. Asking for them makes the server fetch the whole frame. */
-function coarseTileUrls({ product, bounds }: WeatherManifest, time: string, view: WeatherBounds | null): string[] {
+function areasInView(bounds: WeatherBounds, view: WeatherBounds | null): WeatherBounds[] {
   const sides =
     view && view.west > view.east
       ? [
@@ -188,7 +188,12 @@ function coarseTileUrls({ product, bounds }: WeatherManifest, time: string, view
           { ...view, west: -180 },
         ]
       : [view ?? bounds];
-  const areas = sides.flatMap((side) => overlapOf(side, bounds) ?? []);
+  return sides.flatMap((side) => overlapOf(side, bounds) ?? []);
+}
+
+/** The tiles of levels 0 and 1 that are in view. Asking for them makes the server fetch the whole frame. */
+function coarseTileUrls({ product, bounds }: WeatherManifest, time: string, view: WeatherBounds | null): string[] {
+  const areas = areasInView(bounds, view);
   const template = weatherTileUrlTemplate(product, time, { size: TILE_SIZE });
   const urls: string[] = [];
   for (const z of [0, 1]) {
