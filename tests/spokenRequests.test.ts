@@ -9,6 +9,7 @@ const LONDON = { lat: 51.5, lon: 0, heightM: 60_000 };
 const MADRID = { lat: 40.42, lon: -3.7, heightM: 10_000 };
 const HELSINKI = { lat: 60.17, lon: 24.94, heightM: 15_000 };
 const CHICAGO = { lat: 41.88, lon: -87.63, heightM: 15_000 };
+const NORTH_SEA = { lat: 51.9, lon: 2.2, heightM: 150_000 };
 const HIGH = { heightM: 3_000_000 };
 
 let journey: Journey;
@@ -47,7 +48,7 @@ test.each([
   ['Are there military bases?', { lat: -40, lon: -110, ...HIGH }, 'military-installations', view, notKnown('closer to the ground')],
   ['Are there military bases on this island?', { ...LONDON, heightM: 20_000 }, 'military-installations', view, says(/^\d+ military bases in view/)],
   ['How many ships are there in the Persian Gulf?', LONDON, 'ais-live-vessels', { scope: { kind: 'radius', center: { lat: 27, lon: 51 }, km: 200 } }, notKnown('may be some')],
-  ['How many tankers are there?', LONDON, 'ais-live-vessels', { ...view, ...is('shipType', 'tanker') }, says(/^(At least )?[1-9]\d* ships in view/)],
+  ['How many tankers are there?', NORTH_SEA, 'ais-live-vessels', { ...view, ...is('shipType', 'tanker') }, says(/^(At least )?[1-9]\d* ships in view/)],
   ['How many flights go to JFK?', LONDON, 'flights', { ...view, ...is('routeDestination', 'JFK') }, notKnown('route destination unknown for')],
   ['Which is the highest plane over France?', LONDON, 'flights', { scope: { kind: 'region', name: 'France' }, sortBy: 'altitudeM' }, says(/^[1-9]\d* aircraft over France\. First is \w+: [34]\d,\d00 feet\.$/)],
   ['Are there typhoons near Japan?', LONDON, 'weather-cyclones', { scope: { kind: 'radius', center: { lat: 30, lon: 140 }, km: 1_000 } }, notKnown('Atlantic')],
