@@ -147,6 +147,11 @@ export function isFullGlobeInsideKeyhole(disc: EarthDisc | null, wasInside = fal
   return Number.isFinite(clearance) && clearance >= (wasInside ? GLOBE_EXIT_CLEARANCE_PX : GLOBE_ENTER_CLEARANCE_PX);
 }
 
+/** The whole globe must fit into the page's shorter side; labels fade by the page's height alone. */
+export function ringKeyholeRadius(width: number, height: number): number {
+  return getKeyholeGeometry(width, Math.min(width, height)).radius;
+}
+
 /** Apparent radius of the Earth in pixels; null from inside it or without a sensible camera. */
 export function earthDiscScreenRadius(distanceM: number, viewportHeight: number, fovyRad: number): number | null {
   const radiusM = Ellipsoid.WGS84.maximumRadius;
@@ -183,6 +188,6 @@ export function projectEarthDiscToViewport(
     earthRadius,
     keyholeCenterX: keyhole.centerX,
     keyholeCenterY: keyhole.centerY,
-    keyholeRadius: keyhole.radius,
+    keyholeRadius: ringKeyholeRadius(width, height),
   };
 }

@@ -85,5 +85,7 @@ test.each([
 test('the scope clears with height, and the ring flies out until the globe fits', () => {
   const opacities = [6000, 8000, 8500, 9500, 10_000].map((km) => scopeOpacity(km * 1000));
   expect(opacities).toEqual([1, 0.985, 0.97, 0.945, 0.94]);
-  expect(Math.round(focusHeightM(900, 0.6) / 1000)).toBe(26_439);
+  expect(Math.round(focusHeightM(1440, 900, 0.6) / 1000)).toBe(26_439);
+  // On an upright phone the width decides.
+  expect(focusHeightM(390, 844, 0.6)).toBeGreaterThan(2 * focusHeightM(844, 844, 0.6));
 });

@@ -8,9 +8,9 @@ import {
   CELESTIAL_MAX_FRAME_RATE,
   celestialScreenAngle,
   type EarthDisc,
-  getKeyholeGeometry,
   isFullGlobeInsideKeyhole,
   projectEarthDiscToViewport,
+  ringKeyholeRadius,
 } from '../../overlay/keyhole.ts';
 import { getOverlayObstacles } from '../../overlay/world/worldOverlay.ts';
 import { type SkyDirections, skyDirectionsAt } from './ephemeris.ts';
@@ -29,9 +29,9 @@ export interface CelestialRingOptions {
 }
 
 /** The height from which the globe fills the wanted share of the keyhole. */
-export function focusHeightM(viewportHeight: number, fovyRad: number): number {
+export function focusHeightM(viewportWidth: number, viewportHeight: number, fovyRad: number): number {
   const earthRadiusM = Ellipsoid.WGS84.maximumRadius;
-  const discPx = FOCUS_DISC_RATIO * getKeyholeGeometry(1, viewportHeight).radius;
+  const discPx = FOCUS_DISC_RATIO * ringKeyholeRadius(viewportWidth, viewportHeight);
   const angle = Math.atan((discPx / (viewportHeight / 2)) * Math.tan(fovyRad / 2));
   return Math.max(1.55 * earthRadiusM, earthRadiusM / Math.max(Math.sin(angle), 0.0001) - earthRadiusM);
 }
@@ -97,7 +97,11 @@ export class CelestialRing {
       this.#isFocusing = true;
       const { longitude, latitude } = camera.positionCartographic;
       camera.flyTo({
-        destination: Cartesian3.fromRadians(longitude, latitude, focusHeightM(viewportHeight, fovy)),
+        destination: Cartesian3.fromRadians(
+          longitude,
+          latitude,
+          focusHeightM(canvas.clientWidth || canvas.width, viewportHeight, fovy),
+        ),
         orientation: { heading: camera.heading, pitch: -EngineMath.PI_OVER_TWO, roll: 0 },
         duration,
         easingFunction: EasingFunction.CUBIC_IN_OUT,
