@@ -76,7 +76,8 @@ function coverageSummary({ providers, enabled, sequence, coverage }: StreetLevel
   if (sequence.loading) return 'Loading this sequence…';
   if (sequence.selectedId) return `${sequence.images.toLocaleString()} images in this sequence · Esc clears`;
   if (coverage.count === 0) return coverage.hint;
-  return `${coverage.count.toLocaleString()} sequences in view · click a line for its photos`;
+  const next = coverage.hasLines ? 'click a line for its photos' : 'zoom in for photos';
+  return `${coverage.count.toLocaleString()} sequences in view · ${next}`;
 }
 
 const dateOf = (timeMs: number) => new Date(timeMs).toISOString().slice(0, 10);

@@ -54,6 +54,8 @@ export interface StreetLevelProviderContext {
 
 interface CoverageStats {
   readonly count: number;
+  /** So many of them are drawn as lines, which can be clicked; from afar there are only dots. */
+  readonly lineCount?: number;
   readonly loading: boolean;
   /** When coverage last arrived, in milliseconds since 1970. */
   readonly lastUpdate?: number;

@@ -21,6 +21,7 @@ export function buildUIState(state: StreetState) {
     providers,
     coverage: {
       count: active.reduce((sum, { count }) => sum + count, 0),
+      hasLines: active.some(({ count, lineCount = count }) => lineCount > 0),
       loading: active.some(({ loading }) => loading),
       lastUpdate: Math.max(0, ...active.map(({ lastUpdate = 0 }) => lastUpdate)) || null,
       hint: providers.length === 0 ? NO_PROVIDERS_TEXT : (active.find(({ hint }) => hint)?.hint ?? ''),

@@ -6,6 +6,7 @@ import { Lifetime } from '../../../lib/lifetime.ts';
 import { watchVisualStyle } from '../visualStyle.ts';
 import { transitArea } from './transitAreas.ts';
 import { TransitSession, type TransitSessionOptions } from './transitSession.ts';
+import { TRANSIT_SOURCE } from './transitStats.ts';
 import { describeVehicle, transitAnalystRecord } from './transitTexts.ts';
 import { type Clocks, REAL_CLOCKS } from './transitVehicle.ts';
 
@@ -35,7 +36,7 @@ export function createTransitLayer({ clocks = REAL_CLOCKS, ...options }: Transit
     id: 'transit',
     name: 'Transit',
     icon: '🚌',
-    source: 'GTFS-RT',
+    source: TRANSIT_SOURCE,
     updateInterval: 15_000,
 
     init() {
@@ -59,7 +60,7 @@ export function createTransitLayer({ clocks = REAL_CLOCKS, ...options }: Transit
     },
 
     getLoadedArea: () => transitArea(session?.fleet.loadedFeedIds ?? []),
-    getStats: () => session?.getStats() ?? { count: 0, lastUpdate: null, error: null, source: 'GTFS-RT' },
+    getStats: () => session?.getStats() ?? { count: 0, lastUpdate: null, error: null, source: TRANSIT_SOURCE },
     getDetectableObjects: (request = {}) => session?.getDetectableObjects(request) ?? [],
     getAnalystRecords: (limit) =>
       [...(session?.fleet.vehicles.values() ?? [])]

@@ -3,6 +3,8 @@ import type { LayerStats } from '../../../data/dataLayer.ts';
 import type { TransitFeedStatus, TransitFleet } from './transitFleet.ts';
 
 export const TRANSIT_GATE_M = 3_000_000;
+/** Until an operator's feed is loaded. */
+export const TRANSIT_SOURCE = 'Public transit';
 export const TRANSIT_STALE_AFTER_MS = 90_000;
 
 export function transitStats(
@@ -10,8 +12,9 @@ export function transitStats(
   isGateOpen: boolean,
   now: number,
 ): LayerStats {
-  const common = { source: 'GTFS-RT', count: vehicles.size, lastUpdate, error: null };
   const feeds = [...statuses.values()];
+  const source = feeds.map(({ feed }) => feed.name).join(', ') || TRANSIT_SOURCE;
+  const common = { source, count: vehicles.size, lastUpdate, error: null };
   if (feeds.length === 0) {
     const coverage = isGateOpen
       ? `No feed here yet · ${TRANSIT_FEEDS.length} regions available`
@@ -26,15 +29,13 @@ export function transitStats(
   const failed = feeds.find(({ error }) => error);
   const stale = feeds.every(isStale);
   const isEmpty = vehicles.size === 0;
-  const loading = isEmpty && feeds.some(({ poll }) => poll);
   return {
     ...common,
     coverage: feeds.map(describe).join(' · '),
     feeds: feeds.map(({ feed }) => feed.id),
     stale,
     degraded: !isEmpty && (failed !== undefined || (!stale && feeds.some(isStale))),
-    loading,
-    ...(loading && { loadingLabel: `Loading ${feeds.map(({ feed }) => feed.name).join(', ')}` }),
+    loading: isEmpty && feeds.some(({ poll }) => poll),
     // The row says what is wrong also while the last vehicles are still shown.
     ...(!isEmpty && failed && { lastError: failed.error }),
     ...(isEmpty && failed && { error: failed.error, retryInSec: failed.retryInSec ?? undefined }),

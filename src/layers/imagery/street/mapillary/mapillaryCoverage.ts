@@ -193,6 +193,7 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
       const sequenceIds = new Set(drawn.flatMap(({ sequences }) => sequences.map(({ id }) => id)));
       return {
         count: drawn.reduce((sum, { dotCount }) => sum + dotCount, sequenceIds.size),
+        lineCount: sequenceIds.size,
         loading: pending.size > 0,
         lastUpdate,
         hint,
