@@ -1,6 +1,7 @@
 import { BoundingSphere, Cartesian3 } from '@cesium/engine';
 import type { Kept, Navigation } from '../../app/navigation.ts';
 import type { ChangeOrigin } from '../../data/dataLayer.ts';
+import { flyToFreeView } from '../../overlay/camera/freeView.ts';
 import {
   type Contact,
   INSTALLATIONS,
@@ -49,7 +50,7 @@ export function createFocus(
     const position = positionsOf(layers[VESSELS], MAX_VESSELS).find((vessel) => identityOf(vessel) === id)?.position;
     if (position && !isInCockpit()) {
       const sphere = new BoundingSphere(position, AWARENESS_FOCUS_SPHERE_M);
-      navigation.order('vessel', () => state.viewer?.camera.flyToBoundingSphere(sphere, { duration }), { keep });
+      navigation.order('vessel', () => state.viewer && flyToFreeView(state.viewer, sphere, { duration }), { keep });
     }
     return true;
   }

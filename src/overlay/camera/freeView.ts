@@ -1,5 +1,6 @@
 import {
   type BoundingSphere,
+  Cartesian2,
   Cartesian3,
   Math as CesiumMath,
   HeadingPitchRange,
@@ -10,6 +11,9 @@ import {
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { LabelRect } from '../labels/labelGrid.ts';
 import { measureOccluders } from '../world/occluders.ts';
+
+/** Something followed needs so much room around it, for its card too. */
+const MIN_ROOM_PX = 60;
 
 /** The part of the globe's canvas that no panel, sheet or bar covers, in CSS pixels from the canvas's corner. */
 export function freeView(canvas: HTMLElement): LabelRect {
@@ -61,7 +65,13 @@ export function flyToFreeView(
   const { minimumZoomDistance, maximumZoomDistance } = scene.screenSpaceCameraController;
   const fitted = (2 * radius * focalLengthPx(viewer)) / Math.min(free.w, free.h);
   const range = offset.range || CesiumMath.clamp(fitted, minimumZoomDistance, maximumZoomDistance);
-  const { position, direction, up } = poseBeside(viewer, free, { ...offset, range });
+  const { heading, pitch } = offset;
+  const from = new Cartesian3(
+    -range * Math.sin(heading) * Math.cos(pitch),
+    -range * Math.cos(heading) * Math.cos(pitch),
+    -range * Math.sin(pitch),
+  );
+  const { position, direction, up } = poseBeside(viewer, middleOf(free), from);
   const frame = Transforms.eastNorthUpToFixedFrame(center);
   camera.flyTo({
     ...flight,
@@ -74,31 +84,46 @@ export function flyToFreeView(
 }
 
 /**
- * The camera's pose in the target's east-north-up frame that shows the target in the middle of `free`. The camera stands
- * where `from` says and turns away from the target, but keeps the horizon level and never tips over backwards: where it
- * would, it moves sideways.
+ * The point of the canvas where something followed should stand: the middle, as long as that can be seen, else the middle
+ * of the free part.
+ */
+export function followPoint(canvas: HTMLElement): Cartesian2 {
+  const free = freeView(canvas);
+  const [x, y] = [canvas.clientWidth / 2, canvas.clientHeight / 2];
+  const isFree =
+    Math.min(x - free.x, free.x + free.w - x) > MIN_ROOM_PX && Math.min(y - free.y, free.y + free.h - y) > MIN_ROOM_PX;
+  return isFree ? new Cartesian2(x, y) : middleOf(free);
+}
+
+/**
+ * The camera's pose that shows a target at `point` of the canvas, in the target's east-north-up frame. The camera stays at
+ * `from` and turns away from the target with a level horizon. Where it would tip over backwards, it moves aside instead.
  */
 export function poseBeside(
   viewer: GlobeViewer,
-  free: LabelRect,
-  { heading, pitch, range }: Pick<HeadingPitchRange, 'heading' | 'pitch' | 'range'>,
+  point: Cartesian2,
+  from: Cartesian3,
 ): { position: Cartesian3; direction: Cartesian3; up: Cartesian3 } {
   const { clientWidth, clientHeight } = viewer.canvas;
   const focalPx = focalLengthPx(viewer);
-  const toRight = (free.x + free.w / 2 - clientWidth / 2) / focalPx;
-  const upwards = (clientHeight / 2 - free.y - free.h / 2) / focalPx;
-  const tilt = Math.max(-CesiumMath.PI_OVER_TWO, pitch - Math.atan(upwards));
+  const toRight = (point.x - clientWidth / 2) / focalPx;
+  const upwards = (clientHeight / 2 - point.y) / focalPx;
+  const range = Cartesian3.magnitude(from);
+  // The way from the camera to the target is as long as this when its forward part is 1.
+  const length = Math.hypot(1, toRight, upwards);
+  const steepness = CesiumMath.clamp((-from.z * length) / range / Math.hypot(1, upwards), -1, 1);
+  const pitch = Math.max(-CesiumMath.PI_OVER_TWO, Math.asin(steepness) - Math.atan(upwards));
+  const ahead = Math.cos(pitch) - upwards * Math.sin(pitch);
+  const heading = Math.atan2(-from.x, -from.y) - Math.atan2(toRight, ahead);
   const [sin, cos] = [Math.sin(heading), Math.cos(heading)];
-  const direction = new Cartesian3(sin * Math.cos(tilt), cos * Math.cos(tilt), Math.sin(tilt));
-  const up = new Cartesian3(-sin * Math.sin(tilt), -cos * Math.sin(tilt), Math.cos(tilt));
-  // From the camera to the target, where the camera's forward part is 1.
-  const sight = new Cartesian3(
-    direction.x + upwards * up.x + toRight * cos,
-    direction.y + upwards * up.y - toRight * sin,
-    direction.z + upwards * up.z,
-  );
-  const position = Cartesian3.multiplyByScalar(sight, -range / Cartesian3.magnitude(sight), sight);
-  return { position, direction, up };
+  const direction = new Cartesian3(sin * Math.cos(pitch), cos * Math.cos(pitch), Math.sin(pitch));
+  const up = new Cartesian3(-sin * Math.sin(pitch), -cos * Math.sin(pitch), Math.cos(pitch));
+  const sight = new Cartesian3(sin * ahead + toRight * cos, cos * ahead - toRight * sin, direction.z + upwards * up.z);
+  return { position: Cartesian3.multiplyByScalar(sight, -range / length, sight), direction, up };
+}
+
+function middleOf({ x, y, w, h }: LabelRect): Cartesian2 {
+  return new Cartesian2(x + w / 2, y + h / 2);
 }
 
 /** How many pixels wide something appears that is as wide as it is far away. */

@@ -9,6 +9,9 @@ const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
   '#cctv-sync-chip',
   '#left-panel-stack',
   '#right-context-rail',
+  // On a phone these are sheets, outside the column and the dock.
+  '.stacks > aside > .panel',
+  '.dock-popover-content',
   '.weather-summary',
   '#pp-toggles',
   '#command-dock',

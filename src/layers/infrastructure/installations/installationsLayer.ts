@@ -10,6 +10,7 @@ import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { pause } from '../../../lib/abort.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { claimCameraSensitivity, releaseCameraSensitivity } from '../../../overlay/camera/cameraSensitivity.ts';
+import { flyToFreeView } from '../../../overlay/camera/freeView.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import type { GlobeClick } from '../../../overlay/picking/globeClicks.ts';
 import { cameraPoseSignature } from '../../../overlay/sprites/spritePass.ts';
@@ -120,15 +121,15 @@ export function createInstallationsLayer({
     if (!anchor && !isFlyingToSite) scheduleLoad();
   }
 
-  function flyToSite({ camera }: GlobeViewer, record: InstallationRecord): void {
+  function flyToSite(viewer: GlobeViewer, record: InstallationRecord): void {
     const arrive = () => {
       isFlyingToSite = false;
       followCamera();
     };
-    camera.cancelFlight();
+    viewer.camera.cancelFlight();
     isFlyingToSite = true;
     const sphere = new BoundingSphere(positionOf(record), FOCUS_RADIUS_M);
-    camera.flyToBoundingSphere(sphere, { duration: 1.4, complete: arrive, cancel: arrive });
+    flyToFreeView(viewer, sphere, { duration: 1.4, complete: arrive, cancel: arrive });
   }
 
   function enable(viewer: GlobeViewer): void {
