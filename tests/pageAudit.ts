@@ -28,12 +28,13 @@ export function findLayoutFaults(page: Page): Promise<string[]> {
     const shown = (selector: string, root: ParentNode = document) =>
       [...root.querySelectorAll<HTMLElement>(selector)].filter(isShown);
 
+    const isSmallPage = innerWidth <= 720 || innerHeight <= 600;
     const dialog = shown('[role=dialog], dialog').at(-1);
     const regions = dialog ? [dialog] : shown(regionSelector);
     for (const [index, region] of regions.entries()) {
       const a = region.getBoundingClientRect();
       // On a phone the closed panels are a row that scrolls.
-      const scrolls = innerWidth <= 720 && region.matches('.stacks .collapsed');
+      const scrolls = isSmallPage && region.matches('.stacks .collapsed');
       if (!scrolls && Math.min(a.left, a.top, innerWidth - a.right, innerHeight - a.bottom) < -1) {
         faults.push(`${nameOf(region)} leaves the page`);
       }
@@ -41,7 +42,7 @@ export function findLayoutFaults(page: Page): Promise<string[]> {
         const b = other.getBoundingClientRect();
         const overlap = Math.min(a.right - b.left, b.right - a.left, a.bottom - b.top, b.bottom - a.top);
         const isPhoneCredits =
-          innerWidth <= 720 && [region, other].every((each) => each.matches('#command-dock, #globe-credits'));
+          isSmallPage && [region, other].every((each) => each.matches('#command-dock, #globe-credits'));
         if (overlap > 1 && !region.contains(other) && !isPhoneCredits)
           faults.push(`${nameOf(region)} meets ${nameOf(other)}`);
       }

@@ -14,7 +14,7 @@ const openPanels = (page: Page) =>
   page.evaluate(() => [...document.querySelectorAll('[data-panel-id]:not(.collapsed)')].map(({ id }) => id));
 
 test('panels stand as they were left: all of them after a reload, the columns also at the next visit', async () => {
-  const { page } = await journey.open(FROM_FAR, { viewport: { width: 800, height: 600 } });
+  const { page } = await journey.open(FROM_FAR, { viewport: { width: 800, height: 640 } });
   await untilReady(page);
   expect(await openPanels(page)).toEqual(['data-panel']);
   await page.getByRole('button', { name: 'Collapse DATA LAYERS' }).press('Enter');

@@ -25,6 +25,8 @@ export interface LocationNavigationOptions {
   ground: FlightGround;
   worldJump: WorldJump;
   showToast(text: string): void;
+  /** The camera is on its way to a city, a landmark or a search's result. */
+  onPlaceChosen?(): void;
 }
 
 export type OrbitResult = { ok: boolean; orbiting: boolean; error?: string };
@@ -140,6 +142,7 @@ export class LocationNavigation {
     this.#activeCity = cityId;
     this.#landmark = { poi: CITY_POIS[cityId]!.pois[index]!, index, position: flight.targetPosition };
     this.#nameLandmark();
+    this.#options.onPlaceChosen?.();
     return true;
   }
 
@@ -152,9 +155,12 @@ export class LocationNavigation {
     { destination, status }: LocationSearchState,
     { type, generation, query }: LocationSearchChange,
   ): void {
-    const { navigation, showToast } = this.#options;
+    const { navigation, showToast, onPlaceChosen } = this.#options;
     if (type === 'started') navigation.activeLocationSearchGeneration = generation;
-    if (type === 'found') this.showFoundPlace(formatLocationStatus({ searchedLabel: destination?.label || query }));
+    if (type === 'found') {
+      this.showFoundPlace(formatLocationStatus({ searchedLabel: destination?.label || query }));
+      onPlaceChosen?.();
+    }
     if (type === 'missing') showToast('Location not found');
     if (type === 'failed') showToast('Search failed');
     if (type === 'settled')

@@ -70,12 +70,6 @@ export function createRecentImageryPanel({ container, layer, viewer, tool }: Rec
   function renderFrame(): void {
     for (const frame of [panel, root]) assignChanged(frame, { hidden: !snapshot.enabled });
     assignChanged(count, { textContent: countText(snapshot) });
-    if (!snapshot.enabled || panel.dataset.introduced) return;
-    // Once in a page, and only where the user has never chosen to keep it closed.
-    panel.dataset.introduced = 'true';
-    if (panel.matches('.collapsed') && (panel.dataset.collapsedPreference ?? 'default') === 'default') {
-      panel.querySelector<HTMLElement>('[data-collapse-target]')?.click();
-    }
   }
 
   function renderActions(): void {

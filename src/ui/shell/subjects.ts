@@ -5,6 +5,7 @@ import { contextModes } from './subjects/contextModes.ts';
 import { directions } from './subjects/directions.ts';
 import { flood } from './subjects/flood.ts';
 import { infrastructure } from './subjects/infrastructure.ts';
+import { layerPanels } from './subjects/layerPanels.ts';
 import { localReceiver } from './subjects/localReceiver.ts';
 import { location } from './subjects/location.ts';
 import { radio } from './subjects/radio.ts';
@@ -27,4 +28,5 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   location,
   streetLevel,
   weather,
+  layerPanels,
 ];

@@ -20,8 +20,10 @@ interface StreetPanelActions {
   isEnabled(): boolean;
   setEnabled(on: boolean): Promise<unknown>;
   setParams(params: LayerParams): void;
-  /** Without storing that it is open. */
+  /** A photo was chosen. */
   expandPanel(): void;
+  /** The layer was switched on. */
+  offerPanel(): void;
   showToast(text: string): void;
 }
 
@@ -62,7 +64,8 @@ export function createStreetLevelPanel({ root, layer, actions }: StreetLevelPane
     renderViewer();
     // A layer that a link or the last visit switched on leaves the panel as it is.
     const isSwitchedOn = state.enabled && !before.enabled && isAskedFor;
-    if (isSwitchedOn || (state.street.open && !before.street.open)) actions.expandPanel();
+    if (state.street.open && !before.street.open) actions.expandPanel();
+    else if (isSwitchedOn) actions.offerPanel();
   }
 
   function renderFilters(): void {

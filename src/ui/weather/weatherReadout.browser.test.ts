@@ -11,11 +11,9 @@ const item = (id: string) => ({
   summary: { label: id, coverage: '', detail: '', status: null, settings: [], actions: [], maxGapMinutes: 90 },
 });
 
-test('opens the card of the product that came last, expands once, and drives the clock', async () => {
+test('opens the card of the product that came last, and drives the clock', async () => {
   document.body.innerHTML = markup;
   const find = <Node extends HTMLElement>(selector: string) => document.querySelector<Node>(selector)!;
-  let expansions = 0;
-  find('.panel-collapse-btn').addEventListener('click', () => expansions++);
   const clock = createWeatherClock();
   for (const [id, times] of [
     ['weather-radar', TIMES.slice(2)],
@@ -48,5 +46,5 @@ test('opens the card of the product that came last, expands once, and drives the
   expect(find('[data-card-id="weather-radar"]').textContent).toContain('No frame within 1.5 h of 09:30 UTC');
   expect(find('[data-card-id="wind"]').textContent).toContain('Does not follow history');
 
-  expect([openAfter(), find('#weather-panel').hidden, expansions]).toEqual([undefined, true, 1]);
+  expect([openAfter(), find('#weather-panel').hidden]).toEqual([undefined, true]);
 });

@@ -15,7 +15,7 @@ export interface WeatherReadoutOptions {
 }
 
 /** What outlasts a readout, for the next one in the same place. */
-const memories = new WeakMap<HTMLElement, { openCard?: string; hasExpanded?: boolean }>();
+const memories = new WeakMap<HTMLElement, { openCard?: string }>();
 
 /** Fills the weather panel: one card for each weather layer that is on, one of them open, and the timeline. */
 export function createWeatherReadout({ container, clock, setLayerParams }: WeatherReadoutOptions): WeatherReadout {
@@ -105,12 +105,6 @@ export function createWeatherReadout({ container, clock, setLayerParams }: Weath
     assignChanged(section, { hidden });
     if (count) assignChanged(count, { textContent: String(items.length) });
     if (panel) assignChanged(panel, { hidden });
-    if (!panel || hidden || memory.hasExpanded) return;
-    memory.hasExpanded = true;
-    // Only where the user has never chosen to keep it closed.
-    if (panel.classList.contains('collapsed') && (panel.dataset.collapsedPreference ?? 'default') === 'default') {
-      panel.querySelector<HTMLElement>('[data-collapse-target="weather-panel"]')?.click();
-    }
   }
 
   return {

@@ -1,7 +1,15 @@
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { sum } from '../../../lib/sum.ts';
 import { layoutLeftPanelStack } from './leftPanelStack.ts';
-import { AUTO_COLLAPSED, giveBack, type HudState, isOpen, isPhone, markCollapsed, setProperty } from './panelStack.ts';
+import {
+  AUTO_COLLAPSED,
+  giveBack,
+  type HudState,
+  isOpen,
+  isSmallPage,
+  markCollapsed,
+  setProperty,
+} from './panelStack.ts';
 import { layoutRightPanelStack } from './rightPanelStack.ts';
 
 type Side = 'left' | 'right';
@@ -149,7 +157,7 @@ export class AdaptivePanelLayout {
   #layout(): void {
     const { readHud, onCollapse } = this.#options;
     const { left, right } = this.#stacks;
-    if (isPhone()) {
+    if (isSmallPage()) {
       this.#keepOneSheet();
     } else {
       if (this.#dock) giveBack(this.#dock, onCollapse);
@@ -188,7 +196,7 @@ function stackTrays(dock: HTMLElement): void {
   setProperty(dock, '--dock-pinned-stack-height', heightOf(pinned));
 
   const open = [...dock.querySelectorAll<HTMLElement>('[data-panel-id]:not(.collapsed) > .dock-popover-content')];
-  if (isPhone() && open.length === 0) {
+  if (isSmallPage() && open.length === 0) {
     // A sheet stands on the dock, or else the row of closed panels.
     const below =
       document.querySelector<HTMLElement>('.stacks > aside > .panel:not(.collapsed, [hidden])') ??

@@ -3,7 +3,7 @@ import {
   AUTO_COLLAPSED,
   giveBack,
   isOpen,
-  isPhone,
+  isSmallPage,
   markCollapsed,
   measureClosedHeight,
   measureNaturalHeight,
@@ -30,7 +30,7 @@ const PANEL_HEIGHT = '--left-panel-allocated-height';
 export function layoutLeftPanelStack(stack: HTMLElement, options: PanelStackOptions): number | null {
   const { obstacles, hud, preferredPanelId, onCollapse, onRetry } = options;
   const panels = stackPanels(stack);
-  if (isPhone()) {
+  if (isSmallPage()) {
     releaseStack(stack, panels);
     return null;
   }

@@ -92,10 +92,8 @@ describe('opening and closing', () => {
     await start();
     expect(openPanels()).toEqual(expect.arrayContaining(['pp-toggles', 'scene']));
     expect(openPanels()).not.toContain('data');
-    expect(element('data-panel').dataset.collapsedPreference).toBe('stored');
     await start({ readInitialShare: () => ({}) });
     expect(openPanels()).toContain('data');
-    expect(element('data-panel').dataset.collapsedPreference).toBe('share');
   });
 
   test('says once that positions of an older layout are gone', async () => {
@@ -228,6 +226,24 @@ test('a phone shows one panel at a time, and none at first', async () => {
   await page.viewport(1440, 900);
   await settle();
   expect(openPanels()).toEqual(expect.arrayContaining(['data', 'scene']));
+});
+
+test('a panel opens for its layer unless the user once closed it, but never by itself on a phone', async () => {
+  const offer = async (options?: PanelChromeOptions) => {
+    await start(options);
+    chrome.setPanelCollapsed('weather-panel', true, { persist: false });
+    chrome.offerPanel('weather-panel');
+    return openPanels().includes('weather');
+  };
+  expect(await offer()).toBe(true);
+  // Every reload counts as a shared view.
+  expect(await offer({ readInitialShare: () => ({}) })).toBe(true);
+  await page.viewport(844, 390);
+  expect(await offer()).toBe(false);
+  await page.viewport(1440, 900);
+  chrome.setPanelCollapsed('weather-panel', false, { explicit: true });
+  chrome.setPanelCollapsed('weather-panel', true, { explicit: true });
+  expect(await offer()).toBe(false);
 });
 
 test('the cockpit clears the view and gives it back as it was', () => {

@@ -2,11 +2,13 @@ import { type PanelState, SHARE_PANELS } from '../../../data/links/shareHash.ts'
 import type { ShareLinkManager } from '../../../data/links/shareLinkManager.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { isCyberTheme } from '../../../overlay/sonar/sonarActivity.ts';
+import { revealAnswers } from '../../page/revealAnswer.ts';
+import { keepSlidersWhileScrolling } from '../../page/sliderTouch.ts';
 import { AdaptivePanelLayout, type ScheduleOptions, SHEETS } from './adaptivePanelLayout.ts';
 import { SIDE_PANELS, syncCollapseButtons } from './collapseButton.ts';
 import { createHoverDisclosure, createPanelDisclosure, type DisclosureRequest } from './panelDisclosure.ts';
 import { keepCollapsed, recallCollapsed, retirePositions } from './panelMemory.ts';
-import { ACCORDION_COLLAPSED, AUTO_COLLAPSED, gaveWay, isOpen, isPhone } from './panelStack.ts';
+import { ACCORDION_COLLAPSED, AUTO_COLLAPSED, gaveWay, isOpen, isSmallPage } from './panelStack.ts';
 
 /** The part of the cockpit view that takes turns with the panels. */
 export interface CockpitPanels {
@@ -83,6 +85,9 @@ export class PanelChrome {
     for (const trayId of TRAYS) this.#initTray(trayId);
     if (retirePositions()) this.#options.showToast?.('Panel layout updated — positions reset to new defaults');
     this.#layout.start();
+    const { signal } = this.#lifetime;
+    keepSlidersWhileScrolling(document, signal);
+    revealAnswers(document, signal);
   }
 
   setPanelCollapsed(
@@ -122,6 +127,21 @@ export class PanelChrome {
     if (persist) keepCollapsed(panelId, collapsed);
     this.#layout.schedule(this.#layout.sideOf(panel), { reconsiderAutoCollapse: true });
     if (syncShare) readShareLinks?.()?.onPanelStateChange();
+  }
+
+  /**
+   * Opens a panel that has something to show now, unless the user once closed it. A small page has room for one panel,
+   * which may be the one in use: there the panel's name above the dock is enough.
+   */
+  offerPanel(panelId: string): void {
+    if (isSmallPage() || recallCollapsed(panelId)) return;
+    this.setPanelCollapsed(panelId, false, { explicit: true, persist: false });
+  }
+
+  /** On a small page, a sheet that has done its work gives the globe free. */
+  closeSheet(panelId: string): void {
+    // The click that ended its work may still reach the sheet, and would open it again.
+    if (isSmallPage()) this.#lifetime.frame(() => this.setPanelCollapsed(panelId, true));
   }
 
   /** Keeps a tray of the dock open, or lets it close again. Returns whether it is pinned now. */
@@ -252,10 +272,8 @@ export class PanelChrome {
     const isShared = Boolean(this.#options.readInitialShare?.());
     const stored = isShared ? null : recallCollapsed(panel.id);
     const usual =
-      !isOpen(panel) || (stored === null && (panel.id === 'pp-toggles' || (isPhone() && panel.matches(SHEETS))));
+      !isOpen(panel) || (stored === null && (panel.id === 'pp-toggles' || (isSmallPage() && panel.matches(SHEETS))));
     panel.classList.toggle('collapsed', stored ?? usual);
-    // Panels that open by themselves when there is something to show respect a state that somebody chose.
-    panel.dataset.collapsedPreference = isShared ? 'share' : stored === null ? 'default' : 'stored';
     if (stored === false) this.#layout.showSheet(panel);
     this.syncPanelCollapseButton(panel);
   }
@@ -264,7 +282,7 @@ export class PanelChrome {
   #rivalsOf(panel: HTMLElement, isUserAct: boolean): HTMLElement[] {
     const isRival = (other: HTMLElement) => isOpen(other) && !other.contains(panel) && !panel.contains(other);
     const among = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)].filter(isRival);
-    if (isPhone()) return among(SHEETS);
+    if (isSmallPage()) return among(SHEETS);
     if (TRAYS.includes(panel.id)) return among('#command-dock > [data-panel-id]:not(.dock-pinned)');
     return isCyberTheme() && isUserAct && panel.parentElement?.id === 'right-context-rail'
       ? among('#right-context-rail > [data-panel-id]:not([hidden])')

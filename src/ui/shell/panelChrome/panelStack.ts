@@ -104,6 +104,7 @@ export function setProperty({ style }: HTMLElement, name: string, value: string 
   if (style.getPropertyValue(name) !== (value ?? '')) style.setProperty(name, value);
 }
 
-export function isPhone(): boolean {
-  return matchMedia('(max-width: 720px)').matches;
+/** Too narrow or too low for columns of panels: one opens at a time, as a sheet. The stylesheets ask the same. */
+export function isSmallPage(): boolean {
+  return matchMedia('(max-width: 720px), (max-height: 600px)').matches;
 }

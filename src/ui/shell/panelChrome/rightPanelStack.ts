@@ -5,7 +5,7 @@ import {
   AUTO_COLLAPSED,
   giveBack,
   isOpen,
-  isPhone,
+  isSmallPage,
   markCollapsed,
   measureClosedHeight,
   measureNaturalHeight,
@@ -39,7 +39,7 @@ export function layoutRightPanelStack(rail: HTMLElement, options: RightPanelStac
   const { obstacles, hud, leftTop, onCollapse, onRetry } = options;
   const isRetry = retried.delete(rail);
   const panels = stackPanels(rail);
-  if (isPhone()) {
+  if (isSmallPage()) {
     rail.classList.toggle('layout-exclusive', false);
     releaseRail(rail, panels);
     return;
@@ -49,9 +49,7 @@ export function layoutRightPanelStack(rail: HTMLElement, options: RightPanelStac
   const preferred = preferredPanel(panels, options.preferredPanelId);
   keepAccordion(panels, hud.variant === 'cyber', preferred, onCollapse);
 
-  const isLow = innerHeight <= 600;
-  const hasExpandedPanel = panels.some((panel) => isOpen(panel) && !(isLow && panel.id === 'pp-toggles'));
-  const isExclusive = useExclusivePanelLayout({ hudVariant: hud.variant, hasExpandedPanel });
+  const isExclusive = useExclusivePanelLayout({ hudVariant: hud.variant, hasExpandedPanel: panels.some(isOpen) });
 
   const open = preferredFirst(panels.filter(isOpen), preferred?.id ?? null);
   const closed = panels.filter((panel) => !isOpen(panel));

@@ -41,14 +41,15 @@ test.each([
   chrome.initPanelChrome();
   for (const id of ['weather-panel', 'pp-toggles', 'data-panel']) chrome.setPanelCollapsed(id, false);
   // On a phone that is a sheet over the others.
-  if (width > 720) chrome.setCommandDockPanelPinState('control-panel', true);
+  const isSmallPage = width <= 720 || height <= 600;
+  if (!isSmallPage) chrome.setCommandDockPanelPinState('control-panel', true);
   await settle();
 
   const regions = document.querySelectorAll(
     '#title-bar, #top-center-actions, #global-loading-status, #command-dock, .dock-pinned > .dock-popover-content, #key-setup-chip, .stacks [data-panel-id]:not(.collapsed)',
   );
   const shown = [...regions].filter((region) => region.checkVisibility({ visibilityProperty: true }));
-  const seen = width > 720 ? shown : shown.filter(({ id }) => id !== 'key-setup-chip');
+  const seen = !isSmallPage ? shown : shown.filter(({ id }) => id !== 'key-setup-chip');
   expect(findCollisions(seen)).toEqual([]);
   expect(find('data-panel').getBoundingClientRect().height).toBeGreaterThan(120);
 });

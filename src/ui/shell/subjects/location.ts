@@ -33,6 +33,7 @@ export const location: ShellSubject = {
       ground,
       worldJump,
       showToast,
+      onPlaceChosen: () => parts.panels.closeSheet('location-bar'),
     });
 
     const button = document.getElementById('my-location-btn');

@@ -28,6 +28,7 @@ export const streetLevel: ShellSubject = {
         setEnabled: async (on) => manager()?.setEnabled(STREET_LEVEL_LAYER_ID, on, { origin: 'user' }),
         setParams: (params) => manager()?.setLayerParams(STREET_LEVEL_LAYER_ID, params, { origin: 'user' }),
         expandPanel: () => parts.panels.setPanelCollapsed(PANEL_ID, false, { persist: false }),
+        offerPanel: () => parts.panels.offerPanel(PANEL_ID),
         showToast: (text) => parts.feedback.showToast(text),
       },
     });

@@ -1,0 +1,32 @@
+import { afterEach, expect, test } from 'vitest';
+import { revealAnswers } from './revealAnswer.ts';
+
+const lifetime = new AbortController();
+afterEach(() => lifetime.abort());
+
+test('scrolls to what a press brings, but not to what comes by itself', async () => {
+  document.body.innerHTML = `<div class="panel-body" style="height: 200px; overflow: auto">
+    ${'<div class="data-toggle-row" style="flex: none"><button>ON</button><p></p></div>'.repeat(20)}</div>`;
+  const body = document.querySelector<HTMLElement>('.panel-body')!;
+  const rows = [...document.querySelectorAll<HTMLElement>('.data-toggle-row')];
+  const grow = async (row: HTMLElement, height: number) => {
+    row.querySelector('p')!.style.height = `${height}px`;
+    await new Promise((resolve) => setTimeout(resolve, 600));
+  };
+  revealAnswers(document, lifetime.signal);
+
+  await grow(rows[2]!, 150);
+  expect(body.scrollTop).toBe(0);
+  rows[2]!.querySelector('button')!.click();
+  await grow(rows[2]!, 160);
+  expect(rows[2]!.getBoundingClientRect().bottom).toBeLessThanOrEqual(body.getBoundingClientRect().bottom + 1);
+  // Of an answer that doesn't fit, the pressed button stays in sight.
+  await grow(rows[2]!, 900);
+  const { top } = rows[2]!.querySelector('button')!.getBoundingClientRect();
+  expect(Math.abs(top - body.getBoundingClientRect().top)).toBeLessThan(3);
+
+  body.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
+  body.scrollTop = 0;
+  await grow(rows[2]!, 950);
+  expect(body.scrollTop).toBe(0);
+});

@@ -1,0 +1,57 @@
+import { prefersReducedMotion } from '../../lib/reducedMotion.ts';
+
+/** What a press brings may have to be fetched first, or wait for a click on the globe. */
+const ANSWER_MS = 30_000;
+/** A list fades out towards its end. */
+const EDGE_FADE_PX = 24;
+/** The part of a panel that belongs to a button in it. */
+const PARTS = '.data-toggle-row, .rail-card, .panel-body > *';
+
+/**
+ * Scrolls a panel so that what a press adds to it can be seen. It ends with the next press or when the user scrolls, and
+ * never follows updates of other parts.
+ */
+export function revealAnswers(page: Document, signal: AbortSignal): void {
+  let stop = () => {};
+  page.addEventListener(
+    'click',
+    ({ target }) => {
+      const button = target instanceof Element ? target.closest<HTMLElement>('button, select, a') : null;
+      const scroller = button?.closest<HTMLElement>('.panel-body');
+      const part = button?.closest<HTMLElement>(PARTS);
+      if (!button || !scroller || !part) return;
+      stop();
+      let height = part.offsetHeight;
+      const observer = new ResizeObserver(() => {
+        if (part.offsetHeight > height) reveal(scroller, part, button);
+        height = part.offsetHeight;
+      });
+      observer.observe(part);
+      const timer = setTimeout(() => stop(), ANSWER_MS);
+      stop = () => {
+        observer.disconnect();
+        clearTimeout(timer);
+      };
+    },
+    { capture: true, signal },
+  );
+  for (const type of ['wheel', 'touchmove', 'keydown']) {
+    page.addEventListener(
+      type,
+      ({ target }) => {
+        if (target instanceof Element && target.closest('.panel-body')) stop();
+      },
+      { capture: true, passive: true, signal },
+    );
+  }
+  signal.addEventListener('abort', () => stop());
+}
+
+/** As far as needed for the end of the part, but the pressed button stays in sight. */
+function reveal(scroller: HTMLElement, part: HTMLElement, button: HTMLElement): void {
+  const view = scroller.getBoundingClientRect();
+  const start = (button.isConnected ? button : part).getBoundingClientRect().top - view.top;
+  const hidden = part.getBoundingClientRect().bottom - view.bottom + EDGE_FADE_PX;
+  const top = Math.min(hidden, start);
+  if (top > 0) scroller.scrollBy({ top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
+}
