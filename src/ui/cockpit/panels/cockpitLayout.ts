@@ -94,7 +94,8 @@ function syncSignalLayout(): void {
     cyberPanelHeight = height;
   } else if (isWide) {
     const recBottom = boxOf('#intel-hud .hud-top-right')?.bottom ?? 0;
-    const bottom = panel.getBoundingClientRect().top;
+    // A low page has no briefing panel.
+    const bottom = boxOf('#cockpit-signal-stream')?.top ?? innerHeight - BOTTOM_INSET_PX;
     const place = placeUtilityStrip({
       recBottom,
       bottom,
