@@ -102,6 +102,30 @@ test('frames a contact, moves along with it, and never comes too close or passes
   stop();
 });
 
+test('shows the contact beside a panel that covers the middle, and in the middle again without it', async () => {
+  const { entity, place } = addAircraft('abc123', 'OS 87');
+  const sheet = document.createElement('div');
+  sheet.id = 'command-dock';
+  sheet.style.cssText = 'position: absolute; top: 46px; left: 0; width: 150px; height: 54px';
+  document.body.append(sheet);
+  viewer.trackedEntity = entity;
+  applyTrackedCameraFrame(viewer, entity, behind);
+  const shownAt = () => viewer.scene.cartesianToCanvasCoordinates(place.now!)!.y;
+  await frames(4);
+  expect(shownAt()).toBeCloseTo(20, 0);
+  expect(range(place.now!)).toBeCloseTo(Cartesian3.magnitude(behind), 0);
+  sheet.remove();
+  await expect
+    .poll(
+      async () => {
+        await frames(1);
+        return Math.round(shownAt());
+      },
+      { timeout: 20_000 },
+    )
+    .toBe(50);
+});
+
 test('gives up on a contact that never gets a position, and on an empty offset', async () => {
   const { screenSpaceCameraController: controller, preUpdate } = viewer.scene;
   const { entity, place } = addAircraft('abc123', 'OS 87');
