@@ -6,7 +6,7 @@ import { photosAround } from '../world/earth/streetPhotos.ts';
 import { type Journey, lookDownOn, startJourney, untilReady } from './journey.ts';
 
 const PATIENCE = { timeout: 60_000, interval: 250 };
-const WINDOW = { width: 800, height: 500 };
+const WINDOW = { width: 800, height: 601 };
 const PHOTO = photosAround(30.27, -97.74)[50]!;
 
 let journey: Journey;
@@ -66,7 +66,6 @@ test('a line leads to its photographs, which can be stepped through and enlarged
 test('a dragged box gets its days; one is swiped against the map, exported, and kept in the link', async () => {
   await lookDownOn(page, { ...PHOTO, heightM: 60_000 });
   await turn('recent-imagery', true);
-  await page.locator('[data-collapse-target=recent-imagery-panel]').click();
   await page.locator('[data-action-id=select-box]').click();
   await page.mouse.move(340, 200);
   await page.mouse.down();

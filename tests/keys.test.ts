@@ -31,7 +31,7 @@ async function open(options: Parameters<Journey['open']>[1]): Promise<Page> {
 const activeMap = (page: Page) => page.evaluate(() => window.__zelmora!.mapStackController.getActiveId());
 
 test('a Google key is tried and saved by keyboard, and brings the 3D tiles', async () => {
-  const page = await open({ viewport: { width: 800, height: 600 } });
+  const page = await open({ viewport: { width: 800, height: 601 } });
   const walkTo = async (target: Locator, key = 'Tab') => {
     for (let steps = 0; steps < 80; steps++) {
       if (await target.evaluate((node) => node === document.activeElement)) return;

@@ -9,7 +9,7 @@ test('finds places by name, by pill and by GPS, and tells a miss from an outage'
   // The simulated Earth takes longer over its first name than the page would wait.
   await fetch(`${journey.world.settings.ZLM_PHOTON_URL}/api/?q=Oslo`);
   const { page } = await journey.open('/#v=2&lat=0&lon=170&alt=9000000&pitch=-90', {
-    viewport: { width: 760, height: 480 },
+    viewport: { width: 760, height: 601 },
     geolocation: { latitude: 39.739236, longitude: -104.990251, accuracy: 20 },
     permissions: ['geolocation'],
   });

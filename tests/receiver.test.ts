@@ -14,7 +14,7 @@ let page: Page;
 
 beforeAll(async () => {
   journey = await startJourney({ ZLM_DECODER_1090_URLS: '', ZLM_DECODER_978_URLS: '' });
-  ({ page } = await journey.open('about:blank', { viewport: { width: 800, height: 600 } }));
+  ({ page } = await journey.open('about:blank', { viewport: { width: 800, height: 601 } }));
   // A dongle on USB, and an ear on whatever goes to the loudspeaker.
   await page.addInitScript(`
     globalThis.dongle = (${createFakeDongle})();

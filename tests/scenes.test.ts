@@ -12,7 +12,7 @@ let visit: Visit;
 beforeAll(async () => {
   journey = await startJourney();
   const address = `/#v=2&lat=30.2672&lon=-97.7431&alt=30000&heading=0&pitch=-90&an=${encodeURIComponent(JSON.stringify(MARKS))}`;
-  visit = await journey.open(address, { viewport: { width: 800, height: 500 }, hasTouch: true });
+  visit = await journey.open(address, { viewport: { width: 800, height: 601 }, hasTouch: true });
   await untilReady(visit.page);
 });
 afterAll(() => journey.end());

@@ -13,7 +13,7 @@ let page: Visit['page'];
 beforeAll(async () => {
   journey = await startJourney();
   ({ page } = await journey.open('/#v=2&lat=40&lon=-20&alt=9000000&pitch=-90', {
-    viewport: { width: 900, height: 560 },
+    viewport: { width: 900, height: 601 },
     permissions: ['microphone'],
   }));
   await untilReady(page);
