@@ -11,7 +11,7 @@ export interface ComparisonStacks {
 }
 
 export interface ImageryComparisonOptions {
-  /** Named to others who want the hold too. */
+  /** Its name on the page, which those are told who want the hold too. */
   owner?: string;
   /** Which stack the comparison needs under it. */
   switchPolicy?: ImageryComparisonPolicy;
@@ -43,7 +43,7 @@ const holders = new WeakMap<ComparisonStacks, Holder>();
 /** Claims the map stack for one comparison of images at a time. */
 export function acquireImageryComparison(
   controller: ComparisonStacks,
-  { owner = 'imagery-comparison', switchPolicy = 'preserve' }: ImageryComparisonOptions = {},
+  { owner = 'another layer', switchPolicy = 'preserve' }: ImageryComparisonOptions = {},
 ): ImageryComparisonHold {
   if (!controller) throw new Error('Imagery comparison needs a map stack controller');
   const other = holders.get(controller);

@@ -12,14 +12,17 @@ export interface PointerLease {
 }
 
 let current: PointerLease | null = null;
+/** What messages call the tool that holds the pointer. */
+let currentName = '';
 let lastId = 0;
 
-/** Null while anybody holds the pointer, the same owner included. */
-export function claimPointer(owner: string): PointerLease | null {
-  const name = trimmedText(owner);
-  if (!name || current) return null;
+/** Null while anybody holds the pointer, the same owner included. `name` is the tool's name on the page. */
+export function claimPointer(owner: string, name = owner): PointerLease | null {
+  const id = trimmedText(owner);
+  if (!id || current) return null;
   lastId += 1;
-  current = Object.freeze({ owner: name, id: lastId });
+  current = Object.freeze({ owner: id, id: lastId });
+  currentName = name;
   return current;
 }
 
@@ -36,6 +39,11 @@ export function isPointerFree(): boolean {
 
 export function pointerOwner(): string | null {
   return current?.owner ?? null;
+}
+
+/** For messages. */
+export function pointerOwnerName(): string | null {
+  return current && currentName;
 }
 
 function isPointerOwnedBy(owner: string): boolean {
@@ -59,6 +67,7 @@ export const pointerOwnership = Object.freeze({
   releasePointer,
   isPointerFree,
   pointerOwner,
+  pointerOwnerName,
   isPointerOwnedBy,
   isLeaseCurrent,
   resetPointerOwnership,

@@ -1,7 +1,12 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
-import { claimPointer, pointerOwner, releasePointer } from '../../overlay/picking/pointerOwnership.ts';
+import {
+  claimPointer,
+  pointerOwner,
+  pointerOwnerName,
+  releasePointer,
+} from '../../overlay/picking/pointerOwnership.ts';
 import type { AnnotateResult, MarkPoint } from '../annotations/annotation.ts';
 import { annotationColorKey } from '../annotations/annotationRecord.ts';
 import type { AnnotationsManager } from '../annotations/annotationsManager.ts';
@@ -78,7 +83,7 @@ export class DrawTool {
     for (const row of ['mode-row', 'label-row']) control(row).classList.toggle('visible', active);
     document.body.classList.toggle('zlm-drawing', active);
     this.cancel();
-    if (on && !active) showHint(`${pointerOwner()} is using the pointer — close it first.`, { isRefusal: true });
+    if (on && !active) showHint(`${pointerOwnerName()} is using the pointer — close it first.`, { isRefusal: true });
     return active;
   }
 
@@ -156,7 +161,7 @@ export class DrawTool {
   }
 
   #takeInput(): Lifetime | null {
-    const lease = claimPointer(DRAW_POINTER_OWNER);
+    const lease = claimPointer(DRAW_POINTER_OWNER, 'Draw');
     if (!lease) return null;
     const drawing = new Lifetime();
     drawing.add(() => releasePointer(lease));

@@ -121,11 +121,11 @@ test('another comparison, or switching off half-way, leaves nothing behind', asy
   await pass(1);
   expect([seen.panel, map.id, showToast.mock.calls]).toEqual([null, 'photoreal', []]);
 
-  stacks.acquireImageryComparison({ owner: 'recent-imagery' });
+  stacks.acquireImageryComparison({ owner: 'Recent Imagery' });
   await turn(true);
   await pass(0.1);
   expect([seen.panel, showToast.mock.calls]).toEqual([
     null,
-    [['Imagery comparison is already held by recent-imagery']],
+    [['Imagery comparison is already held by Recent Imagery']],
   ]);
 });

@@ -15,6 +15,7 @@ import { loadFloodEventPack } from './eventPack.ts';
 import type { FloodStory, StoryViews } from './floodStory.ts';
 import { type EventLayerParams, type SceneMediaPlayback, StoryState } from './storyState.ts';
 
+const FLOOD_EVENT_NAME = 'Bhote Koshi Flood';
 const SOURCE = 'Schematic reconstruction';
 
 export interface FloodEventLayerOptions
@@ -47,7 +48,7 @@ export function createBhoteKoshiEventLayer({
     signal.throwIfAborted();
     credits.registerDynamicCredit(viewer, BHOTE_KOSHI_CREDIT);
     mapHold = mapStacks?.acquireImageryComparison({
-      owner: FLOOD_EVENT_ID,
+      owner: FLOOD_EVENT_NAME,
       switchPolicy: state.isScene ? 'preserve' : 'esri',
     });
     await mapHold?.ready;
@@ -96,7 +97,7 @@ export function createBhoteKoshiEventLayer({
 
   const layer = {
     id: FLOOD_EVENT_ID,
-    name: 'Bhote Koshi Flood',
+    name: FLOOD_EVENT_NAME,
     icon: '🌊',
     source: SOURCE,
     showInTogglePanel: false,

@@ -13,9 +13,10 @@ import {
 import type { LatLon } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
-import { claimPointer, pointerOwner, releasePointer } from '../../../overlay/picking/pointerOwnership.ts';
+import { claimPointer, pointerOwnerName, releasePointer } from '../../../overlay/picking/pointerOwnership.ts';
 import { pickWorldFromScreen } from '../../../places/view/screenPicks.ts';
 import { type ImageryBox, validateImageryBox } from './catalog/imageryBox.ts';
+import { RECENT_IMAGERY_NAME } from './recentImageryState.ts';
 
 const RECENT_IMAGERY_BOX_OWNER = 'recent-imagery-box';
 const BOX_COLOUR = Color.fromCssColorString('#8be9ff');
@@ -43,9 +44,9 @@ export function createRecentImageryBoxTool({ viewer, onBox, onCancel, onActive, 
 
   function start(): boolean {
     if (armed) return true;
-    const lease = claimPointer(RECENT_IMAGERY_BOX_OWNER);
+    const lease = claimPointer(RECENT_IMAGERY_BOX_OWNER, RECENT_IMAGERY_NAME);
     if (!lease) {
-      onCancel?.('pointer-busy', `${pointerOwner()} is using the pointer — close it first`);
+      onCancel?.('pointer-busy', `${pointerOwnerName()} is using the pointer — close it first`);
       return false;
     }
     armed = new Lifetime();

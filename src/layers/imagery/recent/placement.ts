@@ -7,7 +7,7 @@ import { clamp } from '../../../lib/clamp.ts';
 import {
   DEFAULT_SPLIT,
   type ImageryOutlets,
-  RECENT_IMAGERY_LAYER_ID,
+  RECENT_IMAGERY_NAME,
   type RecentImageryState,
   type ShownDays,
   SLOTS,
@@ -183,7 +183,7 @@ export class ImageryPlacement {
     const wasPhotoreal = controller.getActiveId() === 'photoreal';
     try {
       comparison.hold = controller.acquireImageryComparison({
-        owner: RECENT_IMAGERY_LAYER_ID,
+        owner: RECENT_IMAGERY_NAME,
         switchPolicy: 'esri-if-photoreal',
       });
     } catch {

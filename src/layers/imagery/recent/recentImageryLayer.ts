@@ -26,6 +26,7 @@ import {
   IMAGERY_COMPARE_MODES,
   type LinkField,
   RECENT_IMAGERY_LAYER_ID,
+  RECENT_IMAGERY_NAME,
   RecentImageryState,
 } from './recentImageryState.ts';
 import { createRecentImageryRenderer } from './renderer.ts';
@@ -190,7 +191,7 @@ export function createRecentImageryLayer({
 
   const layer = {
     id: RECENT_IMAGERY_LAYER_ID,
-    name: 'Recent Imagery',
+    name: RECENT_IMAGERY_NAME,
     icon: '🛰',
     source: 'NASA GIBS · HLS + VIIRS',
     updateInterval: 0,

@@ -11,6 +11,7 @@ import { IMAGERY_PRODUCTS } from './catalog/imageryProducts.ts';
 import type { RecentImageryThumbnails } from './thumbnails.ts';
 
 export const RECENT_IMAGERY_LAYER_ID = 'recent-imagery';
+export const RECENT_IMAGERY_NAME = 'Recent Imagery';
 export const DEFAULT_SPLIT = 0.5;
 export const SLOTS = ['a', 'b'] as const;
 export type Slot = (typeof SLOTS)[number];

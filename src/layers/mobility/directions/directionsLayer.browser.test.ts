@@ -75,10 +75,15 @@ test('arms only a free pointer, and Escape gives it back', () => {
   const { layer, pointer } = setUp(fetch);
   const showToast = vi.fn();
   layer.attachShellServices({ showToast });
-  const drawing = pointer.claimPointer('draw');
-  layer.setParams({ arm: 'b' });
-  expect(showToast).toHaveBeenCalledWith('Draw is active — press Escape twice to leave Draw, then set B');
-  pointer.releasePointer(drawing);
+  for (const [owner, name, message] of [
+    ['draw', 'Draw', 'Draw is active — press Escape twice to leave Draw, then set B'],
+    ['recent-imagery-box', 'Recent Imagery', 'Recent Imagery is active — turn Recent Imagery off, then set B'],
+  ]) {
+    const other = pointer.claimPointer(owner!, name);
+    layer.setParams({ arm: 'b' });
+    expect(showToast).toHaveBeenLastCalledWith(message);
+    pointer.releasePointer(other);
+  }
   layer.setParams({ arm: 'b' });
   expect(pointer.pointerOwner()).toBe('directions');
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));

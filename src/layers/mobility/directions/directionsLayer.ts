@@ -17,6 +17,7 @@ import { pointerBlockedMessage, ROUTE_MODES } from './routeTexts.ts';
 import { flyDirectionsRoute } from './routeTour.ts';
 
 const DIRECTIONS_ID = 'directions';
+const DIRECTIONS_NAME = 'Directions';
 const ROUTE_TIMEOUT_MS = 15_000;
 
 export interface DirectionsLayerOptions
@@ -59,13 +60,13 @@ export function createDirectionsLayer({ source, clicks, pointer, ...services }: 
     state.armed = null;
     state.pointerBlocked = false;
     if (!end || !shown) return void pointer.releasePointer(lease);
-    if (!pointer.isLeaseCurrent(lease)) lease = pointer.claimPointer(DIRECTIONS_ID);
+    if (!pointer.isLeaseCurrent(lease)) lease = pointer.claimPointer(DIRECTIONS_ID, DIRECTIONS_NAME);
     if (lease) {
       state.armed = end;
       selectStep(null);
     } else {
       state.pointerBlocked = true;
-      shell?.showToast?.(pointerBlockedMessage(pointer.pointerOwner() ?? '', end));
+      shell?.showToast?.(pointerBlockedMessage(pointer.pointerOwner(), pointer.pointerOwnerName(), end));
     }
   }
 
@@ -212,7 +213,7 @@ export function createDirectionsLayer({ source, clicks, pointer, ...services }: 
 
   const layer = {
     id: DIRECTIONS_ID,
-    name: 'Directions',
+    name: DIRECTIONS_NAME,
     icon: '🧭',
     source: 'OSM routing',
     updateInterval: 0,

@@ -32,7 +32,7 @@ export function directionsStepCardText(steps: readonly RouteStep[], index: numbe
   ];
 }
 
-export function pointerBlockedMessage(owner: string, end: 'a' | 'b'): string {
-  const [name, hint] = owner === 'draw' ? ['Draw', 'press Escape twice to leave Draw'] : [owner, `turn ${owner} off`];
+export function pointerBlockedMessage(owner: string | null, name: string | null, end: 'a' | 'b'): string {
+  const hint = owner === 'draw' ? 'press Escape twice to leave Draw' : `turn ${name} off`;
   return `${name} is active — ${hint}, then set ${end.toUpperCase()}`;
 }

@@ -27,7 +27,7 @@ export const handleFrameOverhead: ToolHandler = (args, context) => {
   const layerId = resolveLayerId(target)!;
   const layer = layerOf(dataManager, layerId);
   if (!layer) return refusal(`Unknown target layer: ${args.target}`);
-  if (!dataManager.isEnabled(layerId)) return refusal(`The ${layerId} layer is not enabled`, { layerId });
+  if (!dataManager.isEnabled(layerId)) return refusal(`The ${layer.name ?? layerId} layer is not enabled`, { layerId });
 
   const reachKm = clampedOf(args.radiusKm, 10, 20_000) ?? DEFAULT_RADIUS_KM[layerId] ?? OTHER_RADIUS_KM;
   const radiusKm = Math.round(reachKm);
