@@ -74,6 +74,22 @@ describe('admission', () => {
 });
 
 describe('playback', () => {
+  test('stands at a moment, plays on faster, and goes back to the live picture', () => {
+    const { report, tick, clock } = createBus();
+    for (let s = 0; s <= 200; s += 10) report(s + 5, fixAt(s, 10 * s));
+    const at = (nowS: number) => [START + nowS * 1000, nowS * 1000] as const;
+    clock.seek(START + 50_000, ...at(205));
+    expect([clock.phase, tick(210)]).toEqual(['paused', expect.closeTo(500, 0)]);
+    clock.setRate(4, ...at(210));
+    expect([tick(220), clock.phase]).toEqual([expect.closeTo(900, 0), 'playing']);
+    clock.setTimeOffset(-60_000, ...at(220));
+    expect(tick(221)).toBeCloseTo(1360, 0);
+    clock.reenter(...at(221));
+    expect(tick(222)).toBeCloseTo(1970, 0);
+    expect(() => clock.setRate(17, ...at(222))).toThrow('Rate must be in [0, 16]');
+    expect(() => clock.setTimeOffset(5000, ...at(222))).toThrow('Offset must be zero or negative');
+  });
+
   test('glides through a quarter of an hour of late, repeated and missing reports, and never goes back', () => {
     const { report, tick, clock } = createBus();
     const latenessS = [3, 18, 33, 6, 40, 2, 9, 24, 4];

@@ -12,7 +12,7 @@ const COURSE_MIN_TRAVEL_M = 12;
 const SLEEP_GAP_MS = 5_000;
 
 /** "buffering": before the oldest fix, or waiting for the delay to build up. "held": at the newest fix. */
-export type PlaybackPhase = 'buffering' | 'playing' | 'held';
+export type PlaybackPhase = 'buffering' | 'playing' | 'held' | 'paused';
 export type MotionWord = 'NO FIX' | 'WAITING' | 'STOPPED' | 'EN ROUTE';
 
 const scratchA = blankRecord();
@@ -40,6 +40,10 @@ export class TransitPlaybackClock {
   /** What must be added to the monotonic time to get the wall time. */
   #wallOffsetMs = Number.NEGATIVE_INFINITY;
   #lastMono = Number.NaN;
+  /** 1 is real time, and 0 stands still. */
+  #rate = 1;
+  /** 0 is live; below it, the playback runs on from an earlier time and doesn't catch up. */
+  #offsetMs = 0;
   #sampledRevision = -1;
   /** The sampled stretch holds from `from.t` until then. */
   #sampledUntilT = 0;
@@ -66,7 +70,33 @@ export class TransitPlaybackClock {
 
   /** Jumps to the live target: for a vehicle that nobody has seen for a while. */
   reenter(wallNowMs: number, monoNowMs: number): void {
-    this.#track.displayT = this.#wallNow(wallNowMs, monoNowMs) - this.#admission.targetDelayMs;
+    this.setTimeOffset(0, wallNowMs, monoNowMs);
+  }
+
+  /** Plays on in real time from so far behind the live target, given as a negative number. 0 is live again. */
+  setTimeOffset(offsetMs: number, wallNowMs: number, monoNowMs: number): void {
+    if (!(Number.isFinite(offsetMs) && offsetMs <= 0)) throw new RangeError('Offset must be zero or negative');
+    this.#rate = 1;
+    this.#offsetMs = offsetMs;
+    this.#track.displayT = this.#wallNow(wallNowMs, monoNowMs) - this.#admission.targetDelayMs + offsetMs;
+    this.#lastMono = monoNowMs;
+    this.phase = 'buffering';
+    this.tick(wallNowMs, monoNowMs);
+  }
+
+  /** Shows this moment, in milliseconds since 1970, and stands still there until it gets a rate. */
+  seek(t: number, wallNowMs: number, monoNowMs: number): void {
+    if (!Number.isFinite(t)) throw new TypeError('A seek needs a finite time');
+    this.#rate = 0;
+    this.#offsetMs = -1;
+    this.#track.displayT = t;
+    this.tick(wallNowMs, monoNowMs);
+  }
+
+  /** From 0, which stands still, to 16 times real time. */
+  setRate(rate: number, wallNowMs: number, monoNowMs: number): void {
+    if (!(rate >= 0 && rate <= 16)) throw new RangeError('Rate must be in [0, 16]');
+    this.#rate = rate;
     this.#lastMono = monoNowMs;
     this.phase = 'buffering';
     this.tick(wallNowMs, monoNowMs);
@@ -81,25 +111,31 @@ export class TransitPlaybackClock {
 
     const oldest = track.timeAt(0);
     const newest = track.timeAt(track.count - 1);
-    const target = Math.min(newest, now - this.#admission.targetDelayMs);
+    const target = Math.min(newest, now - this.#admission.targetDelayMs + this.#offsetMs);
     const shown = track.displayT;
-    const isWaiting = this.phase !== 'playing' && target < shown && shown < newest;
-    if (Number.isNaN(shown) || target - shown > MAX_BACKLOG_MS || (track.truncated && shown < oldest)) {
+    const rate = this.#rate;
+    const isLive = this.#offsetMs === 0;
+    const isWaiting = isLive && this.phase !== 'playing' && target < shown && shown < newest;
+    const isBehind = target - shown > MAX_BACKLOG_MS || (track.truncated && shown < oldest);
+    if (Number.isNaN(shown) || (isLive && rate > 0 && isBehind)) {
       track.displayT = target;
-    } else {
+    } else if (rate > 0) {
       // The time that it stood waiting for a fix is not made up for.
       const stepMs = this.phase === 'held' ? Math.min(elapsedMs, monoNowMs - this.#admission.acceptedMono) : elapsedMs;
-      track.displayT = Math.max(shown, Math.min(shown + stepMs, this.phase === 'playing' ? newest : target));
+      const limit = !isLive || this.phase === 'playing' ? newest : target;
+      track.displayT = Math.max(shown, Math.min(shown + stepMs * rate, limit));
     }
     const { displayT } = track;
-    this.phase = displayT < oldest || isWaiting ? 'buffering' : displayT >= newest ? 'held' : 'playing';
+    if (rate === 0) this.phase = 'paused';
+    else this.phase = displayT < oldest || isWaiting ? 'buffering' : displayT >= newest ? 'held' : 'playing';
     this.latestReportAgeMs = now - newest;
     this.actualDelayMs = now - displayT;
     this.#sample(displayT);
 
     const motionT = displayT < oldest ? oldest : this.#nextMotionT;
-    if (isWaiting) this.nextWakeMonoMs = monoNowMs + Math.max(1, displayT - target);
-    else if (!this.isMoving && motionT > displayT) this.nextWakeMonoMs = monoNowMs + motionT - displayT;
+    if (rate === 0) this.nextWakeMonoMs = Number.POSITIVE_INFINITY;
+    else if (isWaiting) this.nextWakeMonoMs = monoNowMs + Math.max(1, displayT - target);
+    else if (!this.isMoving && motionT > displayT) this.nextWakeMonoMs = monoNowMs + (motionT - displayT) / rate;
     else this.nextWakeMonoMs = Number.POSITIVE_INFINITY;
   }
 
