@@ -33,6 +33,10 @@ export interface LayerHooks extends SceneLayerHooks {
   getSelectedInfo?(): object | null | undefined;
   clearSelection?(options?: object): unknown;
 
+  /** A long flight, such as to another city, begins or ends. */
+  beginWorldJump?(): void;
+  endWorldJump?(): void;
+
   getContextSnapshot?(): object | null;
   /** All that the layer's own panel shows. */
   getUIState?(): object;

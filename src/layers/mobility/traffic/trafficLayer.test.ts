@@ -56,7 +56,12 @@ function setUp() {
   const eventTarget = new EventTarget();
   const layer = createTrafficLayer({
     ...createTestServices(),
-    credits: { registerDynamicCredit: () => true, showOsmCredit: () => true, hideOsmCredit: () => true },
+    credits: {
+      registerDynamicCredit: () => true,
+      showOsmCredit: () => true,
+      hideOsmCredit: () => true,
+      showScreenCredit: () => () => {},
+    },
     source: createTrafficSource({ mapTiles, fetchImpl }),
     search: '',
     eventTarget,
@@ -121,6 +126,22 @@ test('without a key the dots are simulated, drive the right way, and stay while 
 
   moveTo(LAT, LON, 8_001);
   expect(frame()).toMatchObject({ count: 0, status: 'zoom-in' });
+});
+
+test('loads no roads on the way to another city, and those of the city on arrival', async () => {
+  const { layer, server, start, until, moveTo, frame } = setUp();
+  start();
+  await until({ lastUpdate: expect.any(Number) });
+  const { mapRequests } = server;
+  const { roadBounds } = frame();
+  layer.beginWorldJump();
+  moveTo(LAT, LON + 0.2, 1_000);
+  frame();
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  expect([server.mapRequests, frame().roadBounds]).toEqual([mapRequests, roadBounds]);
+  layer.endWorldJump();
+  await expect.poll(() => frame().roadBounds, { interval: 10, timeout: 10_000 }).not.toBe(roadBounds);
+  expect(server.mapRequests).toBeGreaterThan(mapRequests);
 });
 
 test("asks again after a failed status and when keys change; a motorway's flow runs one way", async () => {

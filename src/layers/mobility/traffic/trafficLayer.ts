@@ -106,6 +106,10 @@ export function createTrafficLayer({
       source.resetFlowTileCache();
     },
 
+    /** The roads on the way to another city would be gone before they had loaded. */
+    beginWorldJump: () => session?.setPaused(true),
+    endWorldJump: () => session?.setPaused(false),
+
     setParams,
     getParams: () => ({ ...params }),
     getRowControls: () => trafficRowControls(state),

@@ -42,6 +42,7 @@ export class TrafficSession {
   /** Where the dots on the globe are. */
   #paintedBounds: ViewBounds | null = null;
   #retries = { key: '', count: 0 };
+  #isPaused = false;
 
   constructor(viewer: GlobeViewer, options: TrafficSessionOptions) {
     const { scene, camera } = viewer;
@@ -86,6 +87,12 @@ export class TrafficSession {
     this.#onCameraChanged(0);
   }
 
+  /** Starts no load until told to go on, which then loads the view at once. */
+  setPaused(isPaused: boolean): void {
+    this.#isPaused = isPaused;
+    this.#onCameraChanged(0);
+  }
+
   destroy(): void {
     this.#on.destroy();
   }
@@ -99,7 +106,7 @@ export class TrafficSession {
   #onCameraChanged(delayMs: number): void {
     this.#on.cancelTimeout(this.#timer);
     if (this.isTooHigh) this.#loadView();
-    else this.#timer = this.#on.timeout(() => this.#loadView(), delayMs);
+    else if (!this.#isPaused) this.#timer = this.#on.timeout(() => this.#loadView(), delayMs);
   }
 
   #loadView(): void {
