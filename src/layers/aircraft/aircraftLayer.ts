@@ -161,6 +161,14 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
       enrichment: enrichment.getDiagnostics(),
     }),
 
+    /** Takes another feed. Only before the layer is first switched on. */
+    setSource(next: AircraftSnapshotSource): void {
+      if (state.viewer) throw new Error('Configure the source before layer initialization');
+      feed.source = next;
+      feed.lastSource = next.label || feed.lastSource;
+      layer.source = feed.lastSource;
+    },
+
     init(viewer: GlobeViewer): void {
       if (state.viewer) throw new Error('Flight layer is already initialized');
       if (state.lifetime.signal.aborted) state.lifetime = new AbortController();

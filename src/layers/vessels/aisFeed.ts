@@ -39,6 +39,7 @@ interface Session {
 /** Decides when and where to ask for ships, and what each answer means for the layer. */
 export class AisFeed {
   readonly #options: AisFeedOptions;
+  source: VesselsSource;
   #session: Session | null = null;
   /** Whether or not its vessels were taken. */
   #lastAnswer: VesselSnapshot | null = null;
@@ -48,10 +49,11 @@ export class AisFeed {
 
   constructor(options: AisFeedOptions) {
     this.#options = options;
+    this.source = options.source;
   }
 
   get sourceLabel(): string {
-    return this.#lastAnswer?.source ?? this.#options.source?.label ?? 'Vessels';
+    return this.#lastAnswer?.source ?? this.source?.label ?? 'Vessels';
   }
 
   /** Returns the end of the session. */
@@ -132,7 +134,8 @@ export class AisFeed {
   }
 
   async #load(session: Session): Promise<void> {
-    const { source, maxRows } = this.#options;
+    const { source } = this;
+    const { maxRows } = this.#options;
     const { signal } = session.lifetime;
     try {
       const areas = session.readAreas();

@@ -97,6 +97,12 @@ export function createAisVesselsLayer({
     updateInterval: AIS_UPDATE_INTERVAL_MS,
     statsRefreshInterval: 1000,
 
+    /** Takes another feed. Only before the layer is first switched on. */
+    setSource(next: VesselsSource): void {
+      if (parts) throw new Error('Configure the source before layer initialization');
+      feed.source = next;
+    },
+
     init(viewer) {
       parts ??= createParts(viewer);
     },
