@@ -12,7 +12,8 @@ import { Horizon } from '../../overlay/world/horizon.ts';
 import { sampleGroundHeight } from '../../places/view/screenPicks.ts';
 import { isGroundHeight } from './markGeometry.ts';
 import { trackedExclusionBox } from './trackedExclusion.ts';
-import { type Box, type GroundPoint, type MarkView, SKETCH_FILTER_ID, WhiteboardMark } from './whiteboardMark.ts';
+import { type Box, type MarkView, WhiteboardMark } from './whiteboardMark.ts';
+import { type GroundPoint, SKETCH_FILTER_ID } from './whiteboardOutline.ts';
 
 const LEAVE_MS = 360;
 const DRAW_ON_MS = 1_000;
@@ -52,7 +53,8 @@ export function createScreenWhiteboard(viewer: GlobeViewer, { exclusionBox = tra
     else board.append(group);
     if (former) group.classList.add('zlm-in');
     else lifetime.frame(() => group.classList.add('zlm-in'));
-    if (mark.to) lifetime.timeout(() => group.querySelector('.zlm-draw')?.classList.remove('zlm-draw'), DRAW_ON_MS);
+    const drawnOn = group.querySelector('.zlm-draw');
+    if (drawnOn) lifetime.timeout(() => drawnOn.classList.remove('zlm-draw'), DRAW_ON_MS);
   }
 
   function remove(id: string): void {
@@ -77,7 +79,7 @@ export function createScreenWhiteboard(viewer: GlobeViewer, { exclusionBox = tra
 
     withCallouts.length = 0;
     for (const mark of marks.values()) {
-      mark.setShown(project(mark.from) && (!mark.to || project(mark.to)));
+      mark.setShown(mark.project(project));
       if (!mark.isShown) continue;
       mark.place(scale);
       if (mark.callout.w > 0) withCallouts.push(mark);

@@ -1,12 +1,15 @@
-import { Cartesian2, Cartesian3 } from '@cesium/engine';
 import { svg } from '../../lib/element.ts';
 import { ANNOTATION_COLORS } from '../../overlay/annotations/annotationStyle.ts';
 import { type AnnotationRecord, type MarkPoint, OUTLINE_UNAVAILABLE } from './annotation.ts';
+import { type GroundPoint, groundPoint, Outline, SKETCH_FILTER_ID, tenths } from './whiteboardOutline.ts';
 
-/** How the whiteboard shows a record. A point has rings and a dot, a label only the dot. */
+/**
+ * How the whiteboard shows a record. A point has rings and a dot, a label only the dot. An area needs a ring of three
+ * points, and a route a path of two.
+ */
 export interface MarkView {
   readonly record: AnnotationRecord;
-  readonly kind: 'point' | 'label' | 'arrow';
+  readonly kind: 'point' | 'label' | 'arrow' | 'area' | 'route';
   readonly anchor: MarkPoint;
 }
 
@@ -18,18 +21,8 @@ export interface Box {
   h: number;
 }
 
-/** A point of a mark, on the ground and on the screen. */
-export interface GroundPoint {
-  readonly place: MarkPoint;
-  readonly position: Cartesian3;
-  readonly screen: Cartesian2;
-  /** How often the ground had arrived when the point's height was last measured. */
-  measuredAt: number;
-}
-
 const OUTER_RADIUS = 34;
 const INNER_RADIUS = 18;
-export const SKETCH_FILTER_ID = 'zlm-sketch';
 
 /**
  * The SVG of one mark. Its parts are placed relative to its anchor, so that a moving camera costs one attribute a
@@ -47,6 +40,7 @@ export class WhiteboardMark {
   fade = 1;
   readonly #circles: [circle: SVGCircleElement, radius: number][] = [];
   readonly #arrow: SVGPathElement | null = null;
+  readonly #outline: Outline | null = null;
   readonly #leader: SVGLineElement | null = null;
   readonly #calloutGroup: SVGGElement | null = null;
   /** What the SVG says now. */
@@ -72,7 +66,10 @@ export class WhiteboardMark {
     this.to = kind === 'arrow' ? groundPoint(record.to!) : null;
     this.group = svg('g', { class: 'zlm-anno', color, opacity: 0 });
 
-    if (kind === 'arrow') {
+    if (kind === 'area' || kind === 'route') {
+      this.#outline = new Outline(record, kind === 'area');
+      this.group.append(...this.#outline.elements);
+    } else if (kind === 'arrow') {
       this.#arrow = this.group.appendChild(
         svg('path', {
           class: 'zlm-anno-arrow zlm-draw',
@@ -93,7 +90,8 @@ export class WhiteboardMark {
 
     const text = [record.label, record.outlineUnavailable && OUTLINE_UNAVAILABLE].filter(Boolean).join(' · ');
     if (!text) return;
-    if (kind !== 'arrow') this.#leader = this.group.appendChild(svg('line', { class: 'zlm-anno-leader' }));
+    if (kind === 'point' || kind === 'label')
+      this.#leader = this.group.appendChild(svg('line', { class: 'zlm-anno-leader' }));
     this.#calloutGroup = this.group.appendChild(
       svg(
         'g',
@@ -110,16 +108,28 @@ export class WhiteboardMark {
     this.isShown = isShown;
   }
 
+  /** False when too little of it can be seen. */
+  project(project: (point: GroundPoint) => boolean): boolean {
+    return this.#outline?.project(project) ?? (project(this.from) && (!this.to || project(this.to)));
+  }
+
   /** Follows the projected points, and proposes a place for the callout. */
   place(scale: number): void {
     const written = this.#written;
-    const x = tenths(this.from.screen.x);
-    const y = tenths(this.from.screen.y);
+    const outline = this.#outline;
+    const x = outline ? 0 : tenths(this.from.screen.x);
+    const y = outline ? 0 : tenths(this.from.screen.y);
     if (x !== written.x || y !== written.y) this.group.setAttribute('transform', `translate(${x} ${y})`);
     written.x = x;
     written.y = y;
     if (this.callout.w === 0) this.#measure();
     this.#isPushed = false;
+    if (outline) {
+      const middle = outline.place();
+      this.callout.x = middle.x - this.callout.w / 2;
+      this.callout.y = middle.y;
+      return;
+    }
     if (this.to) {
       this.#placeArrow(tenths(this.to.screen.x - x), tenths(this.to.screen.y - y));
       return;
@@ -157,8 +167,8 @@ export class WhiteboardMark {
 
   /** Whether the box around all parts meets another box, grown by a margin. */
   meets(box: Box, margin: number): boolean {
-    const { x, y } = this.from.screen;
-    const end = (this.to ?? this.from).screen;
+    const { x, y } = this.#outline?.topLeft ?? this.from.screen;
+    const end = this.#outline?.bottomRight ?? (this.to ?? this.from).screen;
     const reach = (this.#circles[0]?.[1] ?? 0) * this.#written.scale;
     const { callout } = this;
     const has = callout.w > 0;
@@ -194,13 +204,4 @@ export class WhiteboardMark {
     card!.setAttribute('height', String(this.callout.h));
     accent!.setAttribute('height', String(this.callout.h - 8));
   }
-}
-
-function groundPoint(place: MarkPoint): GroundPoint {
-  const position = Cartesian3.fromDegrees(place.lon, place.lat, place.height);
-  return { place, position, screen: new Cartesian2(), measuredAt: -1 };
-}
-
-function tenths(value: number): number {
-  return Math.round(value * 10) / 10;
 }
