@@ -35,7 +35,10 @@ export const DATA_CREDITS: readonly DataCredit[] = Object.freeze([
       'IEEE/ACM International Symposium on Information Processing in Sensor Networks (IPSN), pages 83–94, April 2014 · ' +
       `${link('opensky-network.org', 'https://opensky-network.org/')} (non-commercial)`,
   ),
-  credit('adsblol', `Military flights: ${link('adsb.lol', 'https://www.adsb.lol/')} (${ODBL})`),
+  credit(
+    'adsblol',
+    `Military flights, and civil flights near the view: ${link('adsb.lol', 'https://www.adsb.lol/')} (${ODBL})`,
+  ),
   credit(
     'adsbdb',
     `Aircraft type, registration &amp; flight routes: ${link('adsbdb', 'https://www.adsbdb.com/')}. Aircraft data: ` +
@@ -164,7 +167,8 @@ export const DATA_CREDITS: readonly DataCredit[] = Object.freeze([
 
 export const TELEGEOGRAPHY_CREDIT = credit(
   'telegeography',
-  `Submarine cables: ${link('TeleGeography Submarine Cable Map', 'https://www.submarinecablemap.com/')}`,
+  `Submarine cables: ${link('TeleGeography Submarine Cable Map', 'https://www.submarinecablemap.com/')} ` +
+    `(screenshots ${link('CC BY-SA 4.0', 'https://creativecommons.org/licenses/by-sa/4.0/')}; data by licence from the owner)`,
 );
 export const CABLE_SAMPLE_CREDIT = credit(
   'cable-sample',
@@ -198,6 +202,12 @@ export const BHOTE_KOSHI_LOCATOR_CREDIT = credit(
   'bhote-koshi-locator',
   'Bhote Koshi flood path: a computed river line, schematic between the known sites',
 );
+
+/** For a source of plate readers that isn't OpenStreetMap. */
+export function plateReaderCredit(text: string, href: string): string {
+  if (!/^https:/i.test(href)) throw new TypeError('Camera attribution requires a public HTTPS link');
+  return `ALPR: ${link(escapeText(text), escapeText(href))}`;
+}
 
 export interface TransitFeed {
   readonly id: string;

@@ -73,7 +73,18 @@ export function hideOsmCredit(viewer: GlobeViewer, owner: unknown): boolean {
   return true;
 }
 
-export const credits = Object.freeze({ registerDynamicCredit, showOsmCredit, hideOsmCredit });
+/** Shows a credit on the globe until the returned function is called. */
+function showScreenCredit(viewer: GlobeViewer, html: string): () => void {
+  const credit = new Credit(html, true);
+  creditDisplay(viewer)?.addStaticCredit(credit);
+  viewer.scene.requestRender();
+  return () => {
+    creditDisplay(viewer)?.removeStaticCredit(credit);
+    viewer.scene.requestRender();
+  };
+}
+
+export const credits = Object.freeze({ registerDynamicCredit, showOsmCredit, hideOsmCredit, showScreenCredit });
 export type Credits = typeof credits;
 
 function syncOsmCredits(viewer: GlobeViewer, { owners, osm, tiles }: OsmCreditState): void {

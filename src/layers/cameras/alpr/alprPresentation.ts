@@ -1,5 +1,6 @@
 import { BillboardCollection, BoundingSphere, Cartesian3, HeadingPitchRange } from '@cesium/engine';
 import { radians } from '../../../../contract/geo.ts';
+import { plateReaderCredit } from '../../../app/credits/creditTexts.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
@@ -20,6 +21,7 @@ export const ALPR_LAYER_ID = 'alpr-cameras';
 const ALPR_VISIBLE_CAP = 1500;
 const FLOOR_BATCH_SIZE = 64;
 const ANCHOR_SAMPLE_INTERVAL_MS = 1000;
+const CREDIT_SHOW_MS = 5000;
 
 export type AlprServices = Pick<
   LayerServices,
@@ -43,6 +45,8 @@ export class AlprPresentation {
   #selected: AlprMarker | null = null;
   #lastAnchorSampleAt = 0;
   #floorRequest = 0;
+  /** Has been shown since the layer was switched on. */
+  #isCredited = false;
 
   constructor(viewer: GlobeViewer, source: AlprSource, services: AlprServices) {
     this.#viewer = viewer;
@@ -106,7 +110,7 @@ export class AlprPresentation {
     this.onScreen = markers.filter(({ groundPosition }) => projector.isInView(groundPosition)).length;
     this.#lane.sync(markers);
     void this.#resolveFloors(visible);
-    if (visible.length > 0) credits.showOsmCredit(this.#viewer, ALPR_LAYER_ID);
+    if (visible.length > 0) this.#showCredit();
     else credits.hideOsmCredit(this.#viewer, ALPR_LAYER_ID);
     render.governorRequestRender('alpr-render');
     return visible.length;
@@ -146,6 +150,19 @@ export class AlprPresentation {
     this.#viewer.scene.primitives.remove(this.#setting.billboards);
     credits.hideOsmCredit(this.#viewer, ALPR_LAYER_ID);
     render.governorRequestRender('alpr-render');
+  }
+
+  /** OpenStreetMap's as long as its cameras are shown, and that of another source for a moment. */
+  #showCredit(): void {
+    const { credits } = this.#services;
+    const { name, text, href } = this.#source.attribution;
+    if (name === 'OpenStreetMap') {
+      credits.showOsmCredit(this.#viewer, ALPR_LAYER_ID);
+    } else if (!this.#isCredited) {
+      this.#isCredited = true;
+      const hide = this.#lifetime.add(credits.showScreenCredit(this.#viewer, plateReaderCredit(text, href)));
+      this.#lifetime.timeout(hide, CREDIT_SHOW_MS);
+    }
   }
 
   #visibleOf(records: readonly AlprCamera[]): readonly AlprCamera[] {
