@@ -4,8 +4,11 @@ import { KEY_NAMES, type KeyName } from '../../app/keys/keyStore.ts';
 /** Only the companion server can use them, and it reads its own. */
 export const SERVER_KEYS: readonly KeyName[] = [KEY_NAMES.OPENAI, KEY_NAMES.OPENSKY_ID, KEY_NAMES.LL2];
 
+type KeyCategory = 'Map & 3D Globe' | 'AI & Voice Agent' | 'Live Telemetry' | 'Street Level & Ground Imagery';
+
 export interface KeyDescription {
   readonly name: string;
+  readonly category: KeyCategory;
   readonly freeQuota: string;
   readonly description: string;
   /** What the page does without the key. */
@@ -18,6 +21,7 @@ export interface KeyDescription {
 export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SECRET'>, KeyDescription>> = {
   GOOGLE_MAPS_API_KEY: {
     name: 'Google Photorealistic 3D Tiles',
+    category: 'Map & 3D Globe',
     freeQuota: '1,000 free 3-hour sessions per month',
     description: 'Powers high-resolution photorealistic 3D cities and global 3D tile geometry.',
     fallback: 'OpenStreetMap + Re:Earth 3D Terrain (100% Free & Keyless)',
@@ -33,6 +37,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   },
   OPENAI_API_KEY: {
     name: 'OpenAI Realtime Voice & AI HUD',
+    category: 'AI & Voice Agent',
     freeQuota: `Pay-per-usage (cents/minute on ${VOICE_MODELS.mini}, more on ${VOICE_MODELS.standard})`,
     description: 'Enables hands-free conversational voice commands and real-time visual scene analysis.',
     fallback: 'Voice is disabled; full tactical touch/mouse HUD navigation remains 100% functional.',
@@ -47,6 +52,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   },
   AISSTREAM_API_KEY: {
     name: 'AISStream Live Marine Vessels',
+    category: 'Live Telemetry',
     freeQuota: '100% Free instant developer key',
     description: 'Streams real-time worldwide cargo, tanker, passenger, and maritime ship telemetry via WebSocket.',
     fallback: 'Vessels layer is inactive when key is missing.',
@@ -60,6 +66,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   },
   FIRMS_MAP_KEY: {
     name: 'NASA FIRMS Active Wildfires',
+    category: 'Live Telemetry',
     freeQuota: '100% Free key from NASA EOSDIS',
     description: 'Displays active thermal anomalies and global wildfires from VIIRS & MODIS satellite sensors.',
     fallback: 'Fires layer is inactive when key is missing.',
@@ -73,6 +80,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   },
   TOMTOM_API_KEY: {
     name: 'TomTom Live Traffic Flow',
+    category: 'Live Telemetry',
     freeQuota: 'Free tier (~50,000 tile requests/day)',
     description: 'Colors street-level traffic according to live rush-hour jams and vehicular speeds.',
     fallback: 'Built-in animated traffic simulation (white dots with standard road-speed flow).',
@@ -85,6 +93,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   },
   CESIUM_ION_TOKEN: {
     name: 'Cesium Ion Access Token',
+    category: 'Map & 3D Globe',
     freeQuota: '100% Free personal community tier',
     description: 'Enables Bing Aerial satellite imagery and Cesium World Terrain elevation data.',
     fallback: 'Re:Earth 3D Terrain / OSM (Keyless).',
@@ -98,6 +107,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   },
   MAPILLARY_CLIENT_TOKEN: {
     name: 'Mapillary Street Level Imagery',
+    category: 'Street Level & Ground Imagery',
     freeQuota: '100% Free developer access (Unlimited client token)',
     description:
       'Powers interactive street-level 360-degree photography and roadside imagery in the Street Level layer.',
@@ -113,6 +123,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   },
   OPENSKY_CLIENT_ID: {
     name: 'OpenSky Network Live Flights',
+    category: 'Live Telemetry',
     freeQuota: 'Keyless anonymous mode works out-of-the-box (100% Free)',
     description: 'Live commercial and civil aviation flight tracking across global airspace.',
     fallback: '100% Free keyless anonymous mode active by default.',
@@ -126,6 +137,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   },
   LL2_API_TOKEN: {
     name: 'Launch Library 2 (Space Missions)',
+    category: 'Live Telemetry',
     freeQuota: '100% Free public access works keyless out-of-the-box',
     description: 'Live orbital rocket launches, payload trajectories, and upcoming spaceflight countdowns.',
     fallback: '100% Free public rate-limited access active by default.',
