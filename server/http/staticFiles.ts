@@ -2,6 +2,7 @@ import { type FileHandle, open, readFile, realpath } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import type { Pages } from './application.ts';
+import { readRange } from './byteRange.ts';
 import { HttpError } from './httpError.ts';
 import { completePage } from './pageText.ts';
 import { decodeSegment } from './router.ts';
@@ -120,19 +121,4 @@ function cacheControl(pathname: string): string {
 
 function matchesTag(header: string | null, etag: string): boolean {
   return header?.split(',').some((tag) => tag.trim() === '*' || tag.trim().replace(/^W\//, '') === etag) ?? false;
-}
-
-/** One range of bytes; undefined for the whole file, which is also the answer to anything unusual. */
-function readRange(
-  { headers }: Request,
-  size: number,
-  etag: string,
-): { start: number; end: number } | 'none' | undefined {
-  const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(headers.get('range') ?? '') ?? [];
-  const condition = headers.get('if-range');
-  if ((from === '' && to === '') || (condition && condition !== etag)) return undefined;
-  const start = from === '' ? Math.max(0, size - Number(to)) : Number(from);
-  const end = from === '' || to === '' ? size - 1 : Math.min(Number(to), size - 1);
-  if (from !== '' && to !== '' && Number(from) > Number(to)) return undefined;
-  return start > end ? 'none' : { start, end };
 }

@@ -100,6 +100,27 @@ test('plays a stream through tokens that end with the lease, and belong to one c
   expect((await call(later)).status).toBe(404);
 });
 
+test('hands on a film piece by piece, asks for it once, and cuts a picture out of a live stream', async () => {
+  const { call, catalog, asked } = await setUp();
+  const { sources } = await catalog();
+  const kindOf = (id: string) => sources.find((camera) => camera.id === id)?.feedType;
+  expect(['caltrans-7-6', 'caltrans-7-12', 'tfl-00001.01'].map(kindOf)).toEqual(['mp4', 'mjpeg', 'image']);
+
+  const film = '/api/cctv/media/caltrans-7-6';
+  const whole = new Uint8Array(await (await call(film)).arrayBuffer());
+  const part = await call(film, { headers: { range: 'bytes=4-7' } });
+  expect([part.status, part.headers.get('content-range'), await part.text()]).toEqual([
+    206,
+    `bytes 4-7/${whole.length}`,
+    'ftyp',
+  ]);
+  expect((await call(film, { headers: { range: `bytes=${whole.length}-` } })).status).toBe(416);
+  expect(asked.filter((url) => url.endsWith('.mp4'))).toHaveLength(1);
+
+  const picture = await call('/api/cctv/frame/caltrans-7-12');
+  expect([picture.status, picture.headers.get('content-type')]).toEqual([200, 'image/jpeg']);
+});
+
 test.each([
   '#EXTINF:2,\nhttp://127.0.0.1:1/a.ts',
   '#EXTINF:2,\n//evil.example/a.ts',

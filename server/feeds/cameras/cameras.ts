@@ -6,7 +6,8 @@ import { UpstreamError } from '../../upstream/upstreamError.ts';
 import type { Feed, FeedServices } from '../feed.ts';
 import { groundElevations } from '../groundElevations.ts';
 import { findCamera, loadCatalog } from './catalog.ts';
-import { fetchStill, fetchStreetView, pictureType } from './stills.ts';
+import { serveFilm } from './films.ts';
+import { fetchLivePicture, fetchStill, fetchStreetView, pictureType } from './stills.ts';
 import { createStreams, SEGMENT_TIME_LIMIT_MS } from './streams.ts';
 
 const MAX_HEALTH_ENTRIES = 500;
@@ -42,6 +43,10 @@ export const cameras: Feed = (services) => {
     if (camera?.stillUrl) {
       const still = fetchStill(services, camera.stillUrl, camera.operator);
       return watched({ id, provider, label: provider, sourceKind: 'snapshot', feedType: 'image' }, still);
+    }
+    if (camera?.source.feedType === 'mjpeg') {
+      const picture = fetchLivePicture(services, camera.videoUrl!, camera.operator);
+      return watched({ id, provider, label: provider, sourceKind: 'stream', feedType: 'mjpeg' }, picture);
     }
     const standIn = fetchStreetView(services, seed ?? camera!.source);
     return watched({ id, provider, label: 'Google Street View', sourceKind: 'streetview', feedType: 'image' }, standIn);
@@ -82,10 +87,13 @@ export const cameras: Feed = (services) => {
       timeLimitMs: SEGMENT_TIME_LIMIT_MS + 3 * SECOND_MS,
       async handle(request, { segments }) {
         const camera = await findCamera(services, segments.id!);
-        if (!camera.streamUrl) throw new HttpError(404, 'This camera has no live stream.');
-        const { id, provider } = camera.source;
-        const entry = { id, provider, label: provider, sourceKind: 'stream', feedType: 'hls' };
-        return watched(entry, streams.serve(camera, request));
+        const { id, provider, feedType } = camera.source;
+        if (!camera.videoUrl || feedType === 'mjpeg') throw new HttpError(404, 'This camera has no video.');
+        const entry = { id, provider, label: provider, sourceKind: 'stream', feedType };
+        return watched(
+          entry,
+          feedType === 'hls' ? streams.serve(camera, request) : serveFilm(services, camera, request),
+        );
       },
     },
     {

@@ -11,7 +11,8 @@ import { type ListedCamera, numberOf, text } from './readers.ts';
 interface Camera {
   readonly source: CameraSource;
   readonly stillUrl?: string;
-  readonly streamUrl?: string;
+  /** Of the kind that `source.feedType` says. */
+  readonly videoUrl?: string;
 }
 
 export interface OperatedCamera extends Camera {
@@ -93,6 +94,14 @@ async function loadList(services: Services, list: List, patienceMs: number): Pro
   return value;
 }
 
+/** By an address's ending. */
+const VIDEO_TYPES = { m3u8: 'hls', mp4: 'mp4', webm: 'webm', mjpg: 'mjpeg', mjpeg: 'mjpeg' } as const;
+
+function videoType(address: string): (typeof VIDEO_TYPES)[keyof typeof VIDEO_TYPES] | undefined {
+  const [, ending] = /\.(m3u8|mp4|webm|mjpe?g)(?:\?|$)/.exec(address) ?? [];
+  return VIDEO_TYPES[ending as keyof typeof VIDEO_TYPES];
+}
+
 /** Drops what has no id, no place or no picture at the operator's own hosts, and whatever is listed twice. */
 function toCameras(
   listed: readonly ListedCamera[],
@@ -104,11 +113,15 @@ function toCameras(
   for (const row of listed) {
     const [key, lat, lon] = [text(row.key), numberOf(row.lat), numberOf(row.lon)];
     const stillUrl = locate(text(row.still), mediaHosts, addresses);
-    const streamUrl = locate(/\.m3u8(\?|$)/.test(text(row.stream)) ? text(row.stream) : '', mediaHosts, addresses);
+    const type = videoType(text(row.video));
+    // A still is cheaper than a picture cut out of a stream.
+    const videoUrl =
+      type && !(type === 'mjpeg' && stillUrl) ? locate(text(row.video), mediaHosts, addresses) : undefined;
+    const feedType = videoUrl ? type! : 'image';
     const isPlaced = Math.abs(lat) <= 90 && Math.abs(lon) <= 180 && lat !== 0 && lon !== 0;
     const code = /^[\w.-]{1,40}$/.test(key) ? key : createHash('sha256').update(key).digest('hex').slice(0, 10);
     const id = prefix + code;
-    if (!key || !isPlaced || !(stillUrl || streamUrl) || cameras.has(id)) continue;
+    if (!key || !isPlaced || !(stillUrl || videoUrl) || cameras.has(id)) continue;
     const source: CameraSource = {
       id,
       lat,
@@ -120,15 +133,15 @@ function toCameras(
       headingDeg: row.headingDeg,
       headingConfidence: row.headingDeg === undefined ? 'low' : 'medium',
       groundElevationM: Number.isFinite(row.groundElevationM) ? row.groundElevationM : undefined,
-      feedType: streamUrl ? 'hls' : 'image',
-      sourceKind: streamUrl ? 'stream' : 'snapshot',
-      url: `/api/cctv/${streamUrl ? 'media' : 'frame'}/${id}`,
+      feedType,
+      sourceKind: videoUrl ? 'stream' : 'snapshot',
+      url: `/api/cctv/${videoUrl && feedType !== 'mjpeg' ? 'media' : 'frame'}/${id}`,
       license,
       credit,
       code,
       pack,
     };
-    cameras.set(id, { source, stillUrl, streamUrl });
+    cameras.set(id, { source, stillUrl, videoUrl });
   }
   return [...cameras.values()];
 }

@@ -11,7 +11,8 @@ export interface ListedCamera {
   readonly headingDeg?: number;
   readonly groundElevationM?: number;
   readonly still?: unknown;
-  readonly stream?: unknown;
+  /** A live stream or a film. */
+  readonly video?: unknown;
 }
 
 /** Follows a path into unchecked JSON; undefined where it ends early. */
@@ -60,7 +61,7 @@ export function readDeldot(json: unknown): ListedCamera[] {
       name: at(row, 'title'),
       lat: at(row, 'lat'),
       lon: at(row, 'lon'),
-      stream: at(row, 'urls', 'm3u8s'),
+      video: at(row, 'urls', 'm3u8s'),
     }));
 }
 
@@ -80,7 +81,7 @@ export function readCaltrans(json: unknown): ListedCamera[] {
         headingDeg: headingIn(location('locationName')),
         groundElevationM: Math.round(numberOf(location('elevation')) * METRES_PER_FOOT),
         still: at(row, 'imageData', 'static', 'currentImageURL'),
-        stream: at(row, 'imageData', 'streamingVideoURL'),
+        video: at(row, 'imageData', 'streamingVideoURL'),
       };
     });
 }
@@ -153,7 +154,7 @@ export function readVegvesen(json: unknown): ListedCamera[] {
       name: joined(property('roadNumber'), property('description'), property('orientationDescription')),
       ...point(at(feature, 'geometry')),
       still: property('stillImageUrl'),
-      stream: property('videoEncodingStandard') === 'hls' ? property('videoUrl') : undefined,
+      video: property('videoEncodingStandard') === 'hls' ? property('videoUrl') : undefined,
     };
   });
 }

@@ -28,6 +28,36 @@ export async function fetchStill({ upstream }: Services, url: string, operator: 
   return value;
 }
 
+/** Cuts the next picture out of a stream of JPEGs that never ends. */
+export async function fetchLivePicture({ upstream }: Services, url: string, operator: Operator): Promise<Picture> {
+  const { value } = await upstream.share({
+    key: `live picture ${url}`,
+    freshMs: operator.stillFreshMs ?? 10 * SECOND_MS,
+    timeLimitMs: STILL_TIME_LIMIT_MS,
+    async make(signal) {
+      const { body } = await upstream.stream({ url, headers: operator.headers, pauseAfter: busyPause, signal });
+      const reader = (body as ReadableStream<Uint8Array>).getReader();
+      const leave = () => void reader.cancel().catch(() => {});
+      signal.addEventListener('abort', leave, { once: true });
+      try {
+        let received = '';
+        while (received.length < MAX_STILL_BYTES) {
+          const { value: chunk, done } = await reader.read();
+          if (done) break;
+          received += Buffer.from(chunk).toString('latin1');
+          // The mark of the next part follows the end of the picture.
+          const [picture] = /\xff\xd8\xff.*?\xff\xd9(?=\r?\n?--)/s.exec(received) ?? [];
+          if (picture) return checkPicture(new Uint8Array(Buffer.from(picture, 'latin1')));
+        }
+      } finally {
+        leave();
+      }
+      throw new UpstreamError('unreadable', 'The camera sent no picture.');
+    },
+  });
+  return value;
+}
+
 export interface StreetViewPose {
   readonly lat: number;
   readonly lon: number;

@@ -86,7 +86,7 @@ export function createStreams({ settings, upstream, now }: Pick<FeedServices, 's
     async serve(camera: OperatedCamera, request: Request): Promise<Response> {
       const { leaseId, token } = readQuery(request);
       const lease = useLease(`${camera.source.id} ${leaseId}`, token === null);
-      const part = token === null ? { kind: 'playlist' as const, url: camera.streamUrl! } : lease?.parts.get(token);
+      const part = token === null ? { kind: 'playlist' as const, url: camera.videoUrl! } : lease?.parts.get(token);
       if (!lease || !part) throw new HttpError(404, 'This stream has no such part.');
       if (part.kind === 'playlist') return servePlaylist(camera, leaseId, lease, part.url);
       return servePart(part, request.headers.get('range'));

@@ -32,12 +32,32 @@ export async function streamAt(path: string, nowMs: number): Promise<Response | 
       headers: { 'content-type': 'application/vnd.apple.mpegurl' },
     });
   if (/\/chunklist_w\d+\.m3u8$/.test(path)) return playlist(liveSegments(nowMs));
+  if (path.endsWith('.mp4')) return recorded('film.mp4', 'video/mp4');
+  if (path.endsWith('.mjpg')) return livePictures(path, nowMs);
   if (path.endsWith('.m3u8'))
     return playlist(['#EXT-X-STREAM-INF:BANDWIDTH=30000', `chunklist_w${(nowMs % 1e6) | 0}.m3u8`]);
   const segment = /\/media_(\d+)\.ts$/.exec(path)?.[1];
   if (segment === undefined) return undefined;
-  const bytes = await readFile(new URL(`stream/s${Number(segment) % 3}.mpegts`, import.meta.url));
-  return new Response(new Uint8Array(bytes), { headers: { 'content-type': 'video/mp2t' } });
+  return recorded(`s${Number(segment) % 3}.mpegts`, 'video/mp2t');
+}
+
+async function recorded(file: string, type: string): Promise<Response> {
+  const bytes = await readFile(new URL(`stream/${file}`, import.meta.url));
+  return new Response(new Uint8Array(bytes), { headers: { 'content-type': type } });
+}
+
+/** One JPEG after the other, without end. */
+function livePictures(name: string, startMs: number): Response {
+  let nowMs = startMs;
+  const body = new ReadableStream({
+    async pull(controller) {
+      controller.enqueue(Buffer.from('--next\r\ncontent-type: image/jpeg\r\n\r\n'));
+      controller.enqueue(await stillOf(name, nowMs));
+      controller.enqueue(Buffer.from('\r\n'));
+      nowMs += STILL_EVERY_MS;
+    },
+  });
+  return new Response(body, { headers: { 'content-type': 'multipart/x-mixed-replace; boundary=next' } });
 }
 
 /** Three recorded segments in a loop; their timestamps begin anew each time round. */

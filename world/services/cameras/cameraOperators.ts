@@ -64,6 +64,10 @@ const deldot: Lists = (path) =>
     })),
   };
 
+/** The real ones are all live streams. Here, one is a film and one a stream of pictures. */
+const CALTRANS_VIDEO = (id: number) =>
+  id === 6 ? 'D7/6.mp4' : id === 12 ? 'D7/12.mjpg' : `D7/${id}.stream/playlist.m3u8`;
+
 const caltrans: Lists = (path) =>
   path.endsWith('.json') && {
     data: (path.endsWith('D07.json') ? sitesAround(34.0522, -118.2437, 20) : []).map((site) => ({
@@ -76,8 +80,9 @@ const caltrans: Lists = (path) =>
         },
         inService: site.works ? 'true' : 'Not Reported',
         imageData: {
-          streamingVideoURL: site.id % 3 ? '' : `${url('caltransVideo', `D7/${site.id}.stream/playlist.m3u8`)} `,
-          static: { currentImageURL: url('caltrans', `data/d7/cctv/image/${site.id}.jpg`) },
+          streamingVideoURL: site.id % 3 ? '' : `${url('caltransVideo', CALTRANS_VIDEO(site.id))} `,
+          // The live pictures are all that their camera has.
+          static: { currentImageURL: site.id === 12 ? '' : url('caltrans', `data/d7/cctv/image/${site.id}.jpg`) },
         },
       },
     })),
