@@ -5,7 +5,7 @@ import { createTestGlobe, drawnFrames } from '../../engine/testing/testGlobe.ts'
 import { createTestServer, HEARD_AT_MS, vesselRow } from './testing/testVessels.ts';
 import { createAisVesselsLayer } from './vesselsLayer.ts';
 
-test('shows cards that keep their distance, and a selected vessel until it leaves the feed', async () => {
+test('shows cards that keep their distance, and moves along with a clicked vessel until it leaves the feed', async () => {
   const viewer = createTestGlobe({ width: 500 });
   onTestFinished(() => viewer.destroy());
   const hud = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'hud-ais-vessel' }));
@@ -42,6 +42,17 @@ test('shows cards that keep their distance, and a selected vessel until it leave
   entriesOf(layer.id)[0]!.activate!();
   await expect.poll(() => trail.length).toBe(3);
   expect(services.context.getSelectedEntityContext()?.id).toBe('ais-211000000');
+
+  const rangeM = async () => {
+    await drawnFrames(viewer);
+    return Cartesian3.distance(viewer.camera.positionWC, layer.getAllPositions()[0]!.position);
+  };
+  await expect.poll(rangeM).toBeCloseTo(1200, -1);
+  server.body = { rows: [vesselRow(0, { lon: 7.01 }), ...others] };
+  await layer.update();
+  expect(await rangeM()).toBeGreaterThan(1250);
+  await expect.poll(rangeM).toBeCloseTo(1200, -1); // the view has moved along
+
   server.body = { rows: others };
   await layer.update();
   expect(cards()[0]).toBe('TRADER 0 | TANKER · 18.0KT · 91° | → HAMBURG | MMSI 211000000 · POS: 12:30:05Z · STALE');
