@@ -40,8 +40,9 @@ export async function startJourney(settings: Record<string, string> = {}, log?: 
       ...FAKE_MICROPHONE,
     ],
   });
-  // The simulated Earth's first tile takes so long that the page would time out, so fetch one ahead.
+  // The simulated Earth's first tile and place take so long that the page would time out, so fetch them ahead.
   await fetch(`${world.settings.ZLM_ESRI_IMAGERY_URL}/tile/0/0/0`);
+  await fetch(`${world.settings.ZLM_PHOTON_URL}/api?q=Denver`);
 
   return {
     url: server.url,
