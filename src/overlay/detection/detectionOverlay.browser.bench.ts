@@ -1,6 +1,5 @@
 import { Cartesian4, Matrix4 } from '@cesium/engine';
 import { bench, describe } from 'vitest';
-import { appendCornerBracket } from '../labels/labelKit.ts';
 import { Horizon } from '../world/horizon.ts';
 import { wipe } from '../world/paintLanes.ts';
 import { createTestDetection, spreadObjects } from './testing/testDetection.ts';
@@ -8,11 +7,14 @@ import { createTestDetection, spreadObjects } from './testing/testDetection.ts';
 const LONG_ENOUGH = { time: 2000, warmupTime: 700 };
 const objects = spreadObjects(25_000, 'AIR');
 let paintedFrames = 0;
-const getDetectableObjects = () => {
-  paintedFrames += 1;
-  return objects;
-};
-const { viewer, detection, drawFrame } = createTestDetection([{ id: 'flights', getDetectableObjects }]);
+const { position: firstPosition } = objects[0]!;
+Object.defineProperty(objects[0], 'position', {
+  get() {
+    paintedFrames += 1;
+    return firstPosition;
+  },
+});
+const { viewer, detection, drawFrame } = createTestDetection([{ id: 'flights', getDetectableObjects: () => objects }]);
 const ctx = (document.getElementById('world-overlay-detection-surface') as HTMLCanvasElement).getContext('2d')!;
 const { camera } = viewer;
 const horizon = new Horizon();
@@ -20,20 +22,17 @@ const matrix = new Matrix4();
 const clip = new Cartesian4();
 drawFrame();
 
-describe(`a Detection frame, ${detection.readDetectionDiagnostics()?.visibleCount} visible of 25,000 objects`, () => {
+describe('a Detection frame over 25,000 objects', () => {
   bench(
-    'floor: projecting the points, and drawing their brackets and the scanlines',
+    'floor: projecting the points, and drawing the scanlines',
     () => {
       Matrix4.multiply(camera.frustum.projectionMatrix, camera.viewMatrix, matrix);
       horizon.setCamera(camera.positionWC);
-      const path = new Path2D();
       for (const { position } of objects) {
         if (!horizon.isPointVisible(position)) continue;
         Matrix4.multiplyByVector(matrix, Cartesian4.fromElements(position.x, position.y, position.z, 1, clip), clip);
-        appendCornerBracket(path, 720 + (720 * clip.x) / clip.w, 450 - (450 * clip.y) / clip.w, 7, 5);
       }
       wipe(ctx, 1);
-      ctx.stroke(path);
       for (let y = 0; y < 900; y += 4) ctx.fillRect(0, y, 1440, 1);
     },
     LONG_ENOUGH,
