@@ -65,7 +65,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('each spec has its own result, and routes and arrows say how far', async () => {
+test('each spec has its own result; routes and arrows say how far, a drawn area how large', async () => {
   const { manager, route } = openBoard();
   route.mockResolvedValueOnce({
     ok: true,
@@ -83,6 +83,18 @@ test('each spec has its own result, and routes and arrows say how far', async ()
     { type: 'arrow', latitude: 0, longitude: 0, toLatitude: 0, toLongitude: 0.004 },
     { type: 'route', points: [{ name: 'Nowhere' }, pin(1)] },
     { target: 'Nowhere' },
+    {
+      type: 'area',
+      manual: true,
+      label: 'Field',
+      ring: [
+        [0, 0],
+        [0.01, 0],
+        [0.01, 0.01],
+        [0, 0.01],
+        [0, 0],
+      ],
+    },
   ]);
   expect(results).toMatchObject([
     { label: 'Home — 1.2 km · 5 min ride' },
@@ -90,6 +102,7 @@ test('each spec has its own result, and routes and arrows say how far', async ()
     { label: '440 m' },
     { error: 'could not locate one or more route waypoints', failedTargets: ['Nowhere'] },
     { error: 'could not resolve location' },
+    { label: 'Field — 1.24 km²' },
   ]);
 });
 

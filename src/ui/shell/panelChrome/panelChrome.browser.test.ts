@@ -172,6 +172,17 @@ describe('the columns', () => {
     await vi.waitFor(() => expect(box('scene-panel').bottom).toBeLessThan(640));
   });
 
+  test('open a list that was short of room to its full height', async () => {
+    const body = element('scene-panel').querySelector('.panel-body')!;
+    body.innerHTML =
+      '<div style="min-height: 60px; max-height: 200px; overflow-y: auto"><p style="height: 2000px"></div>';
+    Object.assign((body as HTMLElement).style, { display: 'flex', flexDirection: 'column' });
+    element('scene-panel').style.setProperty('--left-panel-allocated-height', '120px');
+    chrome.schedulePanelLayout();
+    await settle();
+    expect(body.firstElementChild!.clientHeight).toBe(200);
+  });
+
   test.each(['tactical', 'operator'])('come to rest when they lack room under the %s HUD', async (variant) => {
     Object.assign(hud, { visible: true, variant });
     element('data-panel').querySelector('.panel-body')!.innerHTML = '<p style="height: 400px">';
