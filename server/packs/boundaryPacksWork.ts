@@ -18,7 +18,12 @@ export function neighbourhoodPackText(bytes: Uint8Array): string {
     const coordinates = parts.map((rings) => rings.map(round));
     return [{ type: 'Feature', properties: { name }, geometry: { type: 'MultiPolygon', coordinates } } as const];
   });
-  return packText({ type: 'FeatureCollection', city: 'San Francisco', source: 'DataSF Analysis Neighborhoods', features });
+  return packText({
+    type: 'FeatureCollection',
+    city: 'San Francisco',
+    source: 'DataSF Analysis Neighborhoods',
+    features,
+  });
 }
 
 function parse(bytes: Uint8Array): unknown {

@@ -12,7 +12,8 @@ export const datacentersPack: OutsidePack = {
   file: 'datacenters.geojsonl',
   title: 'datacenters',
   address: INFRASTRUCTURE_PACK_URLS.datacenters,
-  make: async (services) => work('siteLines', await askWorldwide(services, '["telecom"="data_center"]', '["building"="data_center"]')),
+  make: async (services) =>
+    work('siteLines', await askWorldwide(services, '["telecom"="data_center"]', '["building"="data_center"]')),
 };
 
 export const damsPack: OutsidePack = {
@@ -20,7 +21,14 @@ export const damsPack: OutsidePack = {
   title: 'dams',
   address: INFRASTRUCTURE_PACK_URLS.dams,
   make: async (services) =>
-    work('siteLines', await askWorldwide(services, '["waterway"="dam"]["wikidata"]["name"]', '["plant:source"="hydro"]["wikidata"]["name"]')),
+    work(
+      'siteLines',
+      await askWorldwide(
+        services,
+        '["waterway"="dam"]["wikidata"]["name"]',
+        '["plant:source"="hydro"]["wikidata"]["name"]',
+      ),
+    ),
 };
 
 export const militaryNamesPack: OutsidePack = {
@@ -49,7 +57,8 @@ function cablePack(name: string, title: string, address: string): OutsidePack {
     onRequest: 'cables',
     async make(services) {
       const bytes = await download(services, services.settings.addresses.submarineCables, `/${name}/${file}`);
-      if (!(JSON.parse(new TextDecoder().decode(bytes)).features?.length > 0)) throw new Error('The source holds no features.');
+      if (!(JSON.parse(new TextDecoder().decode(bytes)).features?.length > 0))
+        throw new Error('The source holds no features.');
       return bytes;
     },
   };

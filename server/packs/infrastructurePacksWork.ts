@@ -1,9 +1,14 @@
 import * as v from 'valibot';
 import { haversineKm } from '../../contract/geo.ts';
-import { INSTALLATION_CLASSES, type InstallationNamesPack, type NamesPackRow } from '../../contract/infrastructurePacks.ts';
+import {
+  INSTALLATION_CLASSES,
+  type InstallationNamesPack,
+  type NamesPackRow,
+} from '../../contract/infrastructurePacks.ts';
 
 /** The tags that the page shows or the agent tells. */
-const SITE_TAGS = /^(name(:en)?|official_name|operator(:short)?|capacity(:it_load)?|it_load|(associated_)?river|river:name|plant:output:electricity)$/;
+const SITE_TAGS =
+  /^(name(:en)?|official_name|operator(:short)?|capacity(:it_load)?|it_load|(associated_)?river|river:name|plant:output:electricity)$/;
 
 const Element = v.object({
   type: v.string(),
@@ -34,7 +39,12 @@ export function namesPackText(bytes: Uint8Array): string {
     return [`${type[0]}${id}`, tags.name ?? '', lon, lat, west, south, east, north, classIndex, areaM2];
   });
   const snapshots = [new Date().toISOString().slice(0, 10)];
-  return JSON.stringify({ release: 'OpenStreetMap', snapshots, classes: INSTALLATION_CLASSES, records } satisfies InstallationNamesPack);
+  return JSON.stringify({
+    release: 'OpenStreetMap',
+    snapshots,
+    classes: INSTALLATION_CLASSES,
+    records,
+  } satisfies InstallationNamesPack);
 }
 
 function readElements(bytes: Uint8Array) {

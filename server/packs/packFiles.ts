@@ -37,7 +37,11 @@ export async function readPack<Pack>(settings: Settings, file: string): Promise<
 }
 
 /** Serves the packs at `/packs/<file>` and at their own addresses, and leaves every other path to `pages`. */
-export function withPacks(pages: Pages, settings: Settings, packs: readonly { file: string; address?: string }[]): Pages {
+export function withPacks(
+  pages: Pages,
+  settings: Settings,
+  packs: readonly { file: string; address?: string }[],
+): Pages {
   return (request, context) => {
     const { pathname } = new URL(request.url);
     const file =

@@ -17,7 +17,10 @@ export const MEDIA_TYPES = ['video/mp4', 'video/webm', 'audio/mpeg', 'audio/ogg'
 export function createSceneAssetSource({
   baseUrl,
   fetchImpl = (...args) => fetch(...args),
-}: { baseUrl: string | URL; fetchImpl?: typeof fetch }): AssetSource {
+}: {
+  baseUrl: string | URL;
+  fetchImpl?: typeof fetch;
+}): AssetSource {
   const base = URL.canParse(baseUrl) ? new URL(baseUrl) : null;
   const isPlain = base && !(base.username || base.password || base.search || base.hash);
   if (!isPlain || !['https:', 'http:'].includes(base.protocol) || !base.pathname.endsWith('/')) {
@@ -26,7 +29,13 @@ export function createSceneAssetSource({
   return async ({ path, signal, maxBytes = DATA_PACK_LIMITS.bytes }) => {
     const url = new URL(expectAssetPath(path), base);
     signal?.throwIfAborted();
-    const response = await fetchImpl(url.href, { signal, credentials: 'omit', redirect: 'error', referrerPolicy: 'no-referrer', cache: 'no-store' });
+    const response = await fetchImpl(url.href, {
+      signal,
+      credentials: 'omit',
+      redirect: 'error',
+      referrerPolicy: 'no-referrer',
+      cache: 'no-store',
+    });
     if (!response.ok) {
       await response.body?.cancel();
       throw new Error('Asset unavailable');
@@ -41,7 +50,8 @@ export function createSceneAssetSource({
 
 export async function sha256Hex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   // Browsers offer it only over HTTPS and on localhost.
-  if (!crypto.subtle) throwDocumentError('sha256', 'cannot be checked over plain HTTP — open this page over HTTPS or on localhost');
+  if (!crypto.subtle)
+    throwDocumentError('sha256', 'cannot be checked over plain HTTP — open this page over HTTPS or on localhost');
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
   return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
 }

@@ -1,7 +1,12 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import { raceWithAbort } from '../../lib/abort.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
-import { DATA_PACK_LIMITS, type DataPackDescriptor, type DataPackFormat, type SceneAnchor } from '../document/sceneProject.ts';
+import {
+  DATA_PACK_LIMITS,
+  type DataPackDescriptor,
+  type DataPackFormat,
+  type SceneAnchor,
+} from '../document/sceneProject.ts';
 import { validateDataPackDescriptor } from '../document/validatePacks.ts';
 import { type AssetSource, type SceneAsset, sha256Hex } from './assets.ts';
 
@@ -66,7 +71,9 @@ export function createDataPackLoader({ sources, adapters, timeoutMs = 15_000 }: 
         totalBytes += asset.bytes.length;
         if (totalBytes > DATA_PACK_LIMITS.totalBytes) throw new Error('Shot assets exceed byte limit');
         // A handle that arrives after the end is disposed at once.
-        const showing = adapters[pack.format]({ pack, asset, anchors, signal }).then((handle) => shown.add(() => handle.dispose()));
+        const showing = adapters[pack.format]({ pack, asset, anchors, signal }).then((handle) =>
+          shown.add(() => handle.dispose()),
+        );
         await raceWithAbort(showing, signal);
         record.count += 1;
       }
@@ -81,11 +88,19 @@ export function createDataPackLoader({ sources, adapters, timeoutMs = 15_000 }: 
     }
   }
 
-  async function fetchVerified({ source, byteLength, sha256 }: DataPackDescriptor, signal: AbortSignal): Promise<SceneAsset> {
+  async function fetchVerified(
+    { source, byteLength, sha256 }: DataPackDescriptor,
+    signal: AbortSignal,
+  ): Promise<SceneAsset> {
     if (!Object.hasOwn(sources, source.adapter)) throw new Error('Data pack adapter unavailable');
-    const asset = await sources[source.adapter]!({ path: source.path, signal, maxBytes: byteLength ?? DATA_PACK_LIMITS.bytes });
+    const asset = await sources[source.adapter]!({
+      path: source.path,
+      signal,
+      maxBytes: byteLength ?? DATA_PACK_LIMITS.bytes,
+    });
     const { length } = asset.bytes;
-    if (length === 0 || length > DATA_PACK_LIMITS.bytes || length !== (byteLength ?? length)) throw new Error('Asset byte length invalid');
+    if (length === 0 || length > DATA_PACK_LIMITS.bytes || length !== (byteLength ?? length))
+      throw new Error('Asset byte length invalid');
     if (sha256 && sha256 !== (await sha256Hex(asset.bytes))) throw new Error('Asset integrity mismatch');
     return asset;
   }

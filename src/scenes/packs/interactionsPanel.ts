@@ -1,10 +1,10 @@
-import { scenePointAt } from '../../overlay/styleLens.ts';
 import { ScreenSpaceEventHandler, ScreenSpaceEventType } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { raceWithAbort } from '../../lib/abort.ts';
 import { element } from '../../lib/element.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { isPointerFree } from '../../overlay/picking/pointerOwnership.ts';
+import { scenePointAt } from '../../overlay/styleLens.ts';
 import type { SceneAction, SceneInteraction, SceneShot } from '../document/sceneProject.ts';
 import { type FeatureTargets, featureKey, sourceLink } from './packHandle.ts';
 
@@ -48,17 +48,32 @@ export function createInteractionsPanel(viewer: GlobeViewer, { execute, availabl
     shown = lifetime;
     state = { ...IDLE, active: true, count: interactions.length };
 
-    const status = element('p', { class: 'note', role: 'status' }, 'Select a feature or use Tab and Enter to choose an action.');
+    const status = element(
+      'p',
+      { class: 'note', role: 'status' },
+      'Select a feature or use Tab and Enter to choose an action.',
+    );
     const cardArea = element('div', { 'data-director-action-card': true });
     const buttons = new Map(
       interactions.map((interaction) => {
         const { id, label } = interaction;
-        const button = element('button', { class: 'btn', type: 'button', 'data-director-action': id, 'aria-pressed': 'false' }, label);
+        const button = element(
+          'button',
+          { class: 'btn', type: 'button', 'data-director-action': id, 'aria-pressed': 'false' },
+          label,
+        );
         lifetime.listen(button, 'click', () => dispatch(interaction));
         return [interaction, button];
       }),
     );
-    const panel = element('section', { 'aria-label': 'Scene actions', 'data-director-interactions': true }, element('h2', { class: 'cap' }, 'Scene actions'), status, ...buttons.values(), cardArea);
+    const panel = element(
+      'section',
+      { 'aria-label': 'Scene actions', 'data-director-interactions': true },
+      element('h2', { class: 'cap' }, 'Scene actions'),
+      status,
+      ...buttons.values(),
+      cardArea,
+    );
     viewer.container.append(panel);
     lifetime.add(() => panel.remove());
 
@@ -81,7 +96,8 @@ export function createInteractionsPanel(viewer: GlobeViewer, { execute, availabl
       if (lifetime.destroyed) return;
       present({ busy: false });
       // A button loses the focus while it is disabled.
-      if (focused instanceof HTMLElement && document.activeElement === document.body) focused.focus({ preventScroll: true });
+      if (focused instanceof HTMLElement && document.activeElement === document.body)
+        focused.focus({ preventScroll: true });
       status.textContent = isDone ? 'Action complete' : 'Action unavailable or cancelled';
     }
 

@@ -1,6 +1,19 @@
 import {
-  ArcType, Cartesian2, Cartesian3, Color, ColorGeometryInstanceAttribute, GeometryInstance, Material, MaterialAppearance,
-  PerInstanceColorAppearance, PolygonGeometry, PolygonHierarchy, PolylineCollection, Primitive, Rectangle, RectangleGeometry,
+  ArcType,
+  Cartesian2,
+  Cartesian3,
+  Color,
+  ColorGeometryInstanceAttribute,
+  GeometryInstance,
+  Material,
+  MaterialAppearance,
+  PerInstanceColorAppearance,
+  PolygonGeometry,
+  PolygonHierarchy,
+  PolylineCollection,
+  Primitive,
+  Rectangle,
+  RectangleGeometry,
 } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { raceWithAbort } from '../../lib/abort.ts';
@@ -61,7 +74,10 @@ function showGeoJson({ pack, asset }: PackInput, handle: PackHandle): void {
 function polygonInstance(id: FeatureTarget, rings: PackPosition[][]): GeometryInstance {
   const [outline, ...holes] = rings.map((ring) => ring.map(toCartesian));
   const geometry = new PolygonGeometry({
-    polygonHierarchy: new PolygonHierarchy(outline, holes.map((hole) => new PolygonHierarchy(hole))),
+    polygonHierarchy: new PolygonHierarchy(
+      outline,
+      holes.map((hole) => new PolygonHierarchy(hole)),
+    ),
     perPositionHeight: true,
     arcType: ArcType.GEODESIC,
     vertexFormat: PerInstanceColorAppearance.FLAT_VERTEX_FORMAT,
@@ -76,7 +92,8 @@ async function showImage({ pack, asset, signal }: PackInput, handle: PackHandle)
     image.removeAttribute('src');
     throw error;
   });
-  if (image.naturalWidth * image.naturalHeight > MAX_IMAGE_SIDE_PX ** 2) throw new Error('Image dimensions exceed limit');
+  if (image.naturalWidth * image.naturalHeight > MAX_IMAGE_SIDE_PX ** 2)
+    throw new Error('Image dimensions exceed limit');
 
   const geometry = new RectangleGeometry({
     rectangle: Rectangle.fromDegrees(...pack.placement.bounds!),

@@ -23,10 +23,15 @@ export function checkPackFile(format: DataPackFormat, { bytes, mimeType }: Scene
   const fail = (expected: string) => {
     throw new Error(`Expected ${expected}, got ${mimeType || 'a file of unknown type'}`);
   };
-  if (format === 'media') return void (MEDIA_TYPES.includes(mimeType) || fail('video or audio'));
-  if (format === 'image') return mimeType === 'image/png' ? checkPngHeader(bytes) : fail('a PNG image');
-  if (!GEOJSON_TYPES.includes(mimeType)) fail('GeoJSON');
-  readPackGeoJson(bytes);
+  if (format === 'media') {
+    if (!MEDIA_TYPES.includes(mimeType)) fail('video or audio');
+  } else if (format === 'image') {
+    if (mimeType !== 'image/png') fail('a PNG image');
+    checkPngHeader(bytes);
+  } else {
+    if (!GEOJSON_TYPES.includes(mimeType)) fail('GeoJSON');
+    readPackGeoJson(bytes);
+  }
 }
 
 export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
@@ -40,9 +45,11 @@ export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
   function position(value: unknown): PackPosition {
     const isNumbers = Array.isArray(value) && value.length <= 3 && value.every(Number.isFinite);
     const [lon = Number.NaN, lat = Number.NaN, height = 0] = isNumbers ? (value as number[]) : [];
-    const isOnEarth = Math.abs(lon) <= 180 && Math.abs(lat) <= 90 && height >= HEIGHT_RANGE_M[0] && height <= HEIGHT_RANGE_M[1];
+    const isOnEarth =
+      Math.abs(lon) <= 180 && Math.abs(lat) <= 90 && height >= HEIGHT_RANGE_M[0] && height <= HEIGHT_RANGE_M[1];
     if (!isOnEarth) throw new Error(`Invalid geographic position: ${JSON.stringify(value)?.slice(0, 60)}`);
-    if (++positionCount > DATA_PACK_LIMITS.positions) throw new Error(`More than ${DATA_PACK_LIMITS.positions} positions`);
+    if (++positionCount > DATA_PACK_LIMITS.positions)
+      throw new Error(`More than ${DATA_PACK_LIMITS.positions} positions`);
     return [lon, lat, height];
   }
 
@@ -59,8 +66,16 @@ export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
 
   return features.map((feature, index): PackFeature => {
     const id: unknown = feature?.id;
-    if (feature?.type !== 'Feature' || typeof id !== 'string' || !id.trim() || id.length > MAX_ID_LENGTH || ids.has(id)) {
-      throw new Error(`Features require distinct string IDs: feature ${index + 1} has ${id === undefined ? 'no "id"' : JSON.stringify(id).slice(0, 60)}`);
+    if (
+      feature?.type !== 'Feature' ||
+      typeof id !== 'string' ||
+      !id.trim() ||
+      id.length > MAX_ID_LENGTH ||
+      ids.has(id)
+    ) {
+      throw new Error(
+        `Features require distinct string IDs: feature ${index + 1} has ${id === undefined ? 'no "id"' : JSON.stringify(id).slice(0, 60)}`,
+      );
     }
     ids.add(id);
     const { type, coordinates } = Object(feature.geometry);
@@ -69,12 +84,15 @@ export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
     if (type === 'Polygon' && Array.isArray(coordinates) && coordinates.length > 0 && coordinates.length <= MAX_RINGS) {
       return { id, type, coordinates: coordinates.map(ring) };
     }
-    throw new Error(`Unsupported geometry: feature ${index + 1} is no Point, LineString or Polygon${type ? ` but a ${String(type).slice(0, 40)}` : ''}`);
+    throw new Error(
+      `Unsupported geometry: feature ${index + 1} is no Point, LineString or Polygon${type ? ` but a ${String(type).slice(0, 40)}` : ''}`,
+    );
   });
 }
 
 export function checkPngHeader(bytes: Uint8Array): void {
-  if (bytes.length < 24 || PNG_START.some((byte, index) => bytes[index] !== byte)) throw new Error('Invalid PNG header');
+  if (bytes.length < 24 || PNG_START.some((byte, index) => bytes[index] !== byte))
+    throw new Error('Invalid PNG header');
   const header = new DataView(bytes.buffer, bytes.byteOffset);
   const sides = [header.getUint32(16), header.getUint32(20)];
   if (sides.some((side) => side === 0 || side > MAX_IMAGE_SIDE_PX)) throw new Error('Image dimensions exceed limit');

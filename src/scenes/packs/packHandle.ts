@@ -55,7 +55,9 @@ export class PackHandle {
   card(): HTMLElement {
     if (this.#card) return this.#card;
     const { container } = this.#viewer;
-    const stack = container.querySelector('[data-director-packs]') ?? container.appendChild(element('div', { 'data-director-packs': true }));
+    const stack =
+      container.querySelector('[data-director-packs]') ??
+      container.appendChild(element('div', { 'data-director-packs': true }));
     const card = stack.appendChild(createPackCard(this.#pack));
     this.#shown.add(() => {
       for (const player of card.querySelectorAll<HTMLMediaElement>('video, audio')) {
@@ -86,7 +88,12 @@ export function sourceLink(url: string): HTMLAnchorElement {
 }
 
 function createPackCard({ id, attribution: { text, license, url } }: DataPackDescriptor): HTMLElement {
-  return element('div', { 'data-director-pack': id }, element('p', {}, `${id} · ${text} · ${license}`), ...(url ? [sourceLink(url)] : []));
+  return element(
+    'div',
+    { 'data-director-pack': id },
+    element('p', {}, `${id} · ${text} · ${license}`),
+    ...(url ? [sourceLink(url)] : []),
+  );
 }
 
 function requestRender(): void {

@@ -9,7 +9,10 @@ import type { FeatureTargets } from './packHandle.ts';
 export type SceneDataPacks = ReturnType<typeof createSceneDataPacks>;
 
 /** The data packs of the shot on screen. */
-export function createSceneDataPacks(viewer: GlobeViewer, { sources }: { sources: Readonly<Record<string, AssetSource>> }) {
+export function createSceneDataPacks(
+  viewer: GlobeViewer,
+  { sources }: { sources: Readonly<Record<string, AssetSource>> },
+) {
   const targets: FeatureTargets = new Map();
   const loader = createDataPackLoader({ sources, adapters: createPackAdapters(viewer, targets) });
   return {
@@ -17,6 +20,9 @@ export function createSceneDataPacks(viewer: GlobeViewer, { sources }: { sources
     sourceIds: () => Object.keys(sources),
     getTargets: (): FeatureTargets => new Map(targets),
     apply: ({ dataPacks = [], anchors }: SceneRecord, shot: SceneShot, { signal }: SceneToken) =>
-      loader.load(dataPacks.filter(({ id }) => shot.dataPackIds?.includes(id)), { anchors, signal }),
+      loader.load(
+        dataPacks.filter(({ id }) => shot.dataPackIds?.includes(id)),
+        { anchors, signal },
+      ),
   };
 }
