@@ -109,7 +109,7 @@ export function createLivePlayback(
 }
 
 async function importHls() {
-  const [player, worker] = await Promise.all([import('hls.js'), import('hls.js/dist/hls.worker.js?url')]);
+  const [player, worker] = await Promise.all([import('hls.js/light'), import('hls.js/dist/hls.worker.js?url')]);
   return { Player: player.default, workerPath: worker.default };
 }
 
