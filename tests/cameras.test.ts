@@ -62,6 +62,13 @@ test('a live camera plays until it is left; when its stream fails it is no longe
   await expectText('cctv-source-badge', /LIVE/);
   await expect.poll(() => page.evaluate(() => cctv.getActiveVideoElement()?.videoWidth), PATIENCE).toBe(320);
   const released = page.waitForRequest((request) => request.method() === 'DELETE');
+  await page.evaluate(() => cctv.selectCamera('caltrans-7-6'));
+  const playsFilm = () =>
+    page.evaluate(
+      () => cctv.getActiveVideoElement()?.src.includes('caltrans-7-6') && cctv.getActiveVideoElement()!.currentTime > 0,
+    );
+  await expect.poll(playsFilm, PATIENCE).toBe(true);
+
   await page.evaluate(() => cctv.selectCamera('caltrans-7-3'));
   expect((await released).url()).toContain('/media/deldot-NCAM001');
   await page.evaluate(() => cctv.getActiveVideoElement()!.dispatchEvent(new Event('error')));
