@@ -6,12 +6,6 @@ import type { StageInput } from './application.ts';
 import type { SceneStage } from './sceneStage.ts';
 import { flyInToStartView } from './startView.ts';
 
-export interface ControlsStage {
-  /** The page's controls, under the name that the agent's tools use. */
-  readonly styleManager: Controls;
-  readonly placeSearch: PlaceSearch;
-}
-
 export interface ControlsStageInput extends StageInput {
   readonly scene: SceneStage;
   readonly catalog: LayerCatalog;
@@ -20,9 +14,9 @@ export interface ControlsStageInput extends StageInput {
 }
 
 /** The second start-up stage: panels, buttons and keys, and the camera's first view. */
-export function setUpControls({ scene, catalog, placeSearch, loaderStatus, defer }: ControlsStageInput): ControlsStage {
+export function setUpControls({ scene, catalog, placeSearch, loaderStatus, defer }: ControlsStageInput): Controls {
   const { viewer, mapStackController, operations } = scene;
-  const styleManager = new Controls({
+  const controls = new Controls({
     viewer,
     mapStackController,
     requestServices: operations.requests,
@@ -31,13 +25,13 @@ export function setUpControls({ scene, catalog, placeSearch, loaderStatus, defer
     searchAndFlyTo: operations.searchAndFlyTo,
     layers: resolveControlLayers(catalog),
   });
-  defer(() => styleManager.dispose());
+  defer(() => controls.dispose());
 
-  const isShared = styleManager.hasShareState;
+  const isShared = controls.hasShareState;
   if (loaderStatus) loaderStatus.textContent = isShared ? 'Restoring shared view...' : 'Flying to Austin, TX...';
   if (!isShared) {
-    defer(flyInToStartView(viewer, (listener) => styleManager.subscribeCameraHandoff(listener)));
-    styleManager.namePlace('Austin, Texas');
+    defer(flyInToStartView(viewer, (listener) => controls.subscribeCameraHandoff(listener)));
+    controls.namePlace('Austin, Texas');
   }
-  return { styleManager, placeSearch };
+  return controls;
 }

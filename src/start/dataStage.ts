@@ -4,9 +4,9 @@ import { refreshOnWake } from '../data/refreshOnWake.ts';
 import { cancelClearanceLift } from '../overlay/camera/clearanceLift.ts';
 import { markSourcesChanged } from '../overlay/sourceChanges.ts';
 import { createDataPanelPresentation, type DataPanelPresentation } from '../ui/dataPanel/dataPanelPresentation.ts';
+import type { Controls } from '../ui/shell/controls.ts';
 import { createWeatherReadout } from '../ui/weather/weatherReadout.ts';
 import type { StageInput } from './application.ts';
-import type { ControlsStage } from './controlsStage.ts';
 import { publishQaRegistration } from './qaRegistration.ts';
 import type { SceneStage } from './sceneStage.ts';
 
@@ -18,7 +18,7 @@ export interface DataStage {
 
 export interface DataStageInput extends StageInput {
   readonly scene: SceneStage;
-  readonly controls: ControlsStage;
+  readonly controls: Controls;
   readonly catalog: LayerCatalog;
   readonly allowQaRegistration?: boolean;
 }
@@ -55,6 +55,6 @@ export function setUpData({ scene, controls, catalog, allowQaRegistration, defer
   if (allowQaRegistration) defer(publishQaRegistration(dataManager));
 
   presentation.mount(document.getElementById('data-toggles'));
-  controls.styleManager.attachDataManager(dataManager);
+  controls.attachDataManager(dataManager);
   return { dataManager, catalog, presentation };
 }

@@ -3,8 +3,9 @@ import { createTilesTokenClient } from '../app/mapStacks/tilesTokens.ts';
 import type { SourceOverrides } from '../catalog/defaultSources.ts';
 import { type CatalogOptions, createDefaultCatalog, type LayerCatalog } from '../catalog/layerCatalog.ts';
 import { createPlaceSearch, type PlaceSearch, type PlaceSearchOptions } from '../places/search/placeSearch.ts';
+import type { Controls } from '../ui/shell/controls.ts';
 import { type Application, createApplication } from './application.ts';
-import { type ControlsStage, setUpControls } from './controlsStage.ts';
+import { setUpControls } from './controlsStage.ts';
 import { type DataStage, setUpData } from './dataStage.ts';
 import { buildSceneStage, type SceneStage } from './sceneStage.ts';
 import { setUpTools } from './toolsStage.ts';
@@ -24,7 +25,7 @@ export interface StandaloneOptions {
 
 export interface StandaloneComponents {
   scene: SceneStage;
-  controls: ControlsStage;
+  controls: Controls;
   data: DataStage;
   tools: object;
 }
@@ -73,6 +74,6 @@ export function createStandaloneApplication({
     },
     createControls: (input) => setUpControls({ ...input, catalog, placeSearch, loaderStatus }),
     createData: (input) => setUpData({ ...input, catalog, allowQaRegistration }),
-    createTools: (input) => setUpTools({ ...input, loadingScreen }),
+    createTools: (input) => setUpTools({ ...input, placeSearch, loadingScreen }),
   });
 }

@@ -1,12 +1,14 @@
+import type { PlaceSearch } from '../places/search/placeSearch.ts';
+import type { Controls } from '../ui/shell/controls.ts';
 import type { StageInput } from './application.ts';
-import type { ControlsStage } from './controlsStage.ts';
 import type { DataStage } from './dataStage.ts';
 import type { SceneStage } from './sceneStage.ts';
 
 export interface ToolsStageInput extends StageInput {
   readonly scene: SceneStage;
-  readonly controls: ControlsStage;
+  readonly controls: Controls;
   readonly data: DataStage;
+  readonly placeSearch: PlaceSearch;
   readonly loadingScreen: HTMLElement | null;
 }
 

@@ -24,6 +24,7 @@ import { TOOL_STEPS } from './toolSteps.ts';
 /** The page's parts, for the browser's console. */
 interface ConsoleHandle extends PageTools {
   viewer: GlobeViewer;
+  /** The page's controls, under the name that scripts outside know. */
   styleManager: Controls;
   tileset: Cesium3DTileset | null;
   dataManager: DataManager;
@@ -46,14 +47,13 @@ declare global {
 export function setUpTools(input: ToolsStageInput): PageTools {
   const { scene, controls, data, loadingScreen, signal, defer } = input;
   const { viewer, tileset, mapStackController, operations } = scene;
-  const { styleManager } = controls;
   const { dataManager, presentation } = data;
 
   const tools = {} as PageTools; // the steps fill it in
   for (const step of TOOL_STEPS) step(input, tools);
 
   if (loadingScreen)
-    defer(startChrome({ loadingScreen, styleManager, dataManager, signal, initializeWelcome: initFirstRunLauncher }));
+    defer(startChrome({ loadingScreen, controls, dataManager, signal, initializeWelcome: initFirstRunLauncher }));
   installRenderGovernor(viewer);
   defer(drawWhileTracking(viewer));
   defer(followPageVisibility(viewer, () => presentation.flushVisible()));
@@ -61,7 +61,7 @@ export function setUpTools(input: ToolsStageInput): PageTools {
   const handle: ConsoleHandle = {
     ...tools,
     viewer,
-    styleManager,
+    styleManager: controls,
     tileset,
     dataManager,
     mapStackController,
@@ -76,7 +76,7 @@ export function setUpTools(input: ToolsStageInput): PageTools {
 
   defer(
     startEmbedBridge({
-      shell: styleManager,
+      shell: controls,
       viewer,
       dataManager,
       terrain: operations.surface.terrain,
@@ -85,8 +85,8 @@ export function setUpTools(input: ToolsStageInput): PageTools {
       parseHashAnnotations,
       embedOrigins: clientEnvironment().embedOrigins,
       run: tools.voiceCommands.runner,
-      hasSavedLayers: () => styleManager.getContextModeState().snapshotCaptured,
-      isInCockpit: () => styleManager.getCockpitState().active,
+      hasSavedLayers: () => controls.getContextModeState().snapshotCaptured,
+      isInCockpit: () => controls.getCockpitState().active,
     }),
   );
   return tools;

@@ -13,15 +13,18 @@ declare module '../toolStep.ts' {
 }
 
 /** The voice agent and its tools. An embedding page drives the globe through their runner too. */
-export const agent: ToolStep = ({ scene: { viewer, operations }, controls, data, signal, defer }, tools) => {
+export const agent: ToolStep = (
+  { scene: { viewer, operations }, controls, data, placeSearch, signal, defer },
+  tools,
+) => {
   const voiceCommands = createVoiceCommands({
     viewer,
     toolCatalog: createToolCatalogLoader(),
-    styleManager: controls.styleManager,
+    controls,
     dataManager: data.dataManager,
     sceneDirector: tools.sceneDirector,
     annotations: tools.annotations,
-    placeSearch: controls.placeSearch,
+    placeSearch,
     floorServices: operations.surface.groundFloor,
     annotationResolver: operations.annotationResolver,
     searchNavigation: operations.searchAndFlyTo,
@@ -32,7 +35,7 @@ export const agent: ToolStep = ({ scene: { viewer, operations }, controls, data,
         viewer,
         dataManager: data.dataManager,
         annotations: tools.annotations,
-        notify: (text) => controls.styleManager.showToast(text, NOTICE_MS),
+        notify: (text) => controls.showToast(text, NOTICE_MS),
         signal,
       }),
   });

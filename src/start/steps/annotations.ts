@@ -17,13 +17,13 @@ declare global {
 }
 
 /** The board of marks, and the tool that draws on it by hand. */
-export const annotations: ToolStep = ({ scene: { viewer, tileset, operations }, controls, defer }, tools) => {
+export const annotations: ToolStep = ({ scene: { viewer, tileset, operations }, placeSearch, defer }, tools) => {
   // Only then do things that cling to the ground find the 3D tiles.
   if (tileset) tileset.enableCollision = true;
   const manager = new AnnotationsManager({
     viewer,
     renderer: createAnnotationRenderer(viewer),
-    placeSearch: controls.placeSearch,
+    placeSearch,
     resolveTarget: operations.annotationResolver.resolveAnnotationTarget,
   });
   tools.annotations = manager;

@@ -20,7 +20,7 @@ export const scenes: ToolStep = ({ scene, controls, data: { dataManager }, defer
   const base = window.ZLM_APP_BASE_URL || document.baseURI;
   // A page without a web address, such as one that a host wrote into a frame, has no asset directory.
   const baseUrl = /^https?:/.test(base) ? new URL('/scene-assets/', base) : null;
-  const director = new SceneDirector(scene.viewer, controls.styleManager, dataManager, {
+  const director = new SceneDirector(scene.viewer, controls, dataManager, {
     dataPacks: { sources: baseUrl ? { assets: createSceneAssetSource({ baseUrl }) } : {} },
     isMapStackAvailable: (id) => scene.mapStackController.isStackAvailable(id),
   });

@@ -18,7 +18,7 @@ function setUp(layers: (DataLayer & Record<string, unknown>)[], page: object = {
   const viewer = { camera: { positionWC: Cartesian3.fromDegrees(0, 0, 1_000) } } as GlobeViewer;
   const dataManager = new DataManager(viewer);
   for (const layer of layers) dataManager.register(layer);
-  const run = createVoiceToolExecutor({ viewer, dataManager, styleManager: {}, ...page } as unknown as ExecutorOptions);
+  const run = createVoiceToolExecutor({ viewer, dataManager, controls: {}, ...page } as unknown as ExecutorOptions);
   return { run, dataManager };
 }
 
@@ -60,7 +60,7 @@ test.each([
 ])('%s %o in the cockpit fails with the reason', async (tool, args) => {
   onTestFinished(setNavigationPolicy({ order: () => false, reserve: () => null }));
   const { run } = setUp([], {
-    styleManager: { cockpitView: { active: true } },
+    controls: { cockpitView: { active: true } },
     sceneDirector: {
       listScenes: () => [{ id: 'nepal', title: 'Nepal', shots: 3 }],
       startScene: async () => ({ started: false, reason: 'camera-unavailable' }),

@@ -13,7 +13,7 @@ import type { ToolArgs, VoiceToolResult } from './toolCall.ts';
 /** The parts of the page that the local tools act on. */
 export interface ToolPage {
   readonly viewer: GlobeViewer;
-  readonly styleManager: Controls;
+  readonly controls: Controls;
   readonly dataManager: DataManager;
   readonly placeSearch: PlaceSearch;
   readonly floorServices: FlightGround;

@@ -16,7 +16,7 @@ function open({ hasShareState = false, ...options }: Partial<FirstRunOptions> & 
   launcher?.destroy();
   document.body.innerHTML = markup;
   launcher = initFirstRunLauncher({
-    styleManager: {
+    controls: {
       hasShareState,
       setContextMode: async () => ({ ok: true }),
       setPanelCollapsed() {},

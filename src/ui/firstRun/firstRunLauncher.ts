@@ -19,7 +19,7 @@ const FIRST_RUN_BLOCKING_BODY_CLASSES = ['cockpit-mode', 'scene-playback-mode', 
 const MAX_FADING_MS = 400;
 
 export interface FirstRunOptions {
-  styleManager: {
+  controls: {
     readonly hasShareState: boolean;
     setContextMode(mode: string): Promise<MissionOutcome>;
     setPanelCollapsed(panelId: string, collapsed: boolean, options: { explicit: boolean }): void;
@@ -40,7 +40,7 @@ export interface FirstRunLauncher {
 /** Offers a newcomer four places to start. Null when the launcher is not to be shown. */
 export function initFirstRunLauncher(options: FirstRunOptions): FirstRunLauncher | null {
   const {
-    styleManager,
+    controls,
     storage = safeStorage(),
     session = safeStorage(() => sessionStorage),
     search = location.search,
@@ -49,7 +49,7 @@ export function initFirstRunLauncher(options: FirstRunOptions): FirstRunLauncher
   if (!found || found.dataset.initialized) return null;
   const dialog = found;
   dialog.dataset.initialized = 'true';
-  const { hasShareState } = styleManager;
+  const { hasShareState } = controls;
   if (!shouldShowFirstRunLauncher({ hasShareState, isInlineEmbed: isInlineEmbed(), search, storage, session })) {
     dialog.remove();
     return null;
@@ -152,14 +152,14 @@ export function initFirstRunLauncher(options: FirstRunOptions): FirstRunLauncher
   };
 }
 
-function missionServices({ styleManager, dataManager }: FirstRunOptions): MissionServices {
+function missionServices({ controls, dataManager }: FirstRunOptions): MissionServices {
   return {
     async setContextMode(mode) {
-      const result = await styleManager.setContextMode(mode);
-      if (result.ok) styleManager.setPanelCollapsed('global-context-panel', false, { explicit: true });
+      const result = await controls.setContextMode(mode);
+      if (result.ok) controls.setPanelCollapsed('global-context-panel', false, { explicit: true });
       return result;
     },
     setLayerEnabled: (layerId) => dataManager.setEnabled(layerId, true, { origin: 'user' }),
-    flyToGlobe: () => styleManager.resetToGlobeView(),
+    flyToGlobe: () => controls.resetToGlobeView(),
   };
 }

@@ -9,9 +9,9 @@ let loadingScreen: HTMLElement;
 let ending: AbortController;
 
 function start(initialRestorePromise: Promise<unknown>) {
-  const styleManager = { initialRestorePromise };
+  const controls = { initialRestorePromise };
   const { signal } = ending;
-  return startChrome({ loadingScreen, styleManager, dataManager: {}, signal, initializeWelcome, initializeSettings });
+  return startChrome({ loadingScreen, controls, dataManager: {}, signal, initializeWelcome, initializeSettings });
 }
 
 beforeEach(() => {

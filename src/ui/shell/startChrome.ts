@@ -13,11 +13,11 @@ export interface ChromeShell {
 
 export interface StartChromeOptions<Shell extends ChromeShell, Data> {
   loadingScreen: HTMLElement;
-  styleManager: Shell;
+  controls: Shell;
   dataManager: Data;
   signal: AbortSignal;
   /** Greets the user once the globe is in view. */
-  initializeWelcome?: (services: { styleManager: Shell; dataManager: Data }) => Destroyable | null;
+  initializeWelcome?: (services: { controls: Shell; dataManager: Data }) => Destroyable | null;
   initializeSettings?: (options: { signal: AbortSignal }) => Promise<Destroyable | null>;
 }
 
@@ -30,7 +30,7 @@ const MAX_FADING_MS = 900;
 /** Hides the loading screen, greets the user, and sets up the provider settings. Returns a function that undoes it. */
 export function startChrome<Shell extends ChromeShell, Data>({
   loadingScreen,
-  styleManager,
+  controls,
   dataManager,
   signal,
   initializeWelcome,
@@ -42,13 +42,13 @@ export function startChrome<Shell extends ChromeShell, Data>({
   let stopFading = () => {};
 
   async function liftLoadingScreen(): Promise<void> {
-    const restored = styleManager.initialRestorePromise;
+    const restored = controls.initialRestorePromise;
     const standing = Promise.all([restored, pause(MIN_LOADING_MS, ended)]);
     await Promise.race([standing, pause(MAX_LOADING_MS, ended)]).catch(() => {});
     if (ended.aborted) return;
     loadingScreen.classList.add('hidden');
     stopFading = afterTransition(loadingScreen, MAX_FADING_MS, () => {
-      if (!ended.aborted) welcome = initializeWelcome?.({ styleManager, dataManager });
+      if (!ended.aborted) welcome = initializeWelcome?.({ controls, dataManager });
     });
   }
 

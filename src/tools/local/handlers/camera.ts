@@ -16,7 +16,7 @@ const MIN_STEP_M = { in: 20, out: 50 };
 const MIN_TARGET_DISTANCE_M = 25;
 const MIN_MOVEMENT_M = 0.5;
 
-export const adjustCameraZoom: ToolHandler = (args, { viewer, styleManager }) => {
+export const adjustCameraZoom: ToolHandler = (args, { viewer, controls }) => {
   const direction = wordOf(args.direction);
   if (direction !== 'in' && direction !== 'out') throw new Error('adjust_camera_zoom direction must be "in" or "out"');
 
@@ -30,7 +30,7 @@ export const adjustCameraZoom: ToolHandler = (args, { viewer, styleManager }) =>
   const fraction = ZOOM_STEP_FRACTIONS.get(amount);
   if (!fraction) throw new Error(`Unknown zoom amount: ${amount}`);
   // The cockpit would put the camera back in its next frame.
-  if (styleManager.cockpitView.active) return refusal(NAVIGATION_REFUSED, { direction, amount });
+  if (controls.cockpitView.active) return refusal(NAVIGATION_REFUSED, { direction, amount });
 
   freeCamera();
   const { camera, scene } = viewer;
@@ -62,7 +62,7 @@ export const adjustCameraZoom: ToolHandler = (args, { viewer, styleManager }) =>
 export const zoomToGlobe: ToolHandler = async (_args, context) => {
   interruptCameraMotion('nav:zoom_to_globe');
   if (context.viewer.trackedEntity) stopAllTracking(context);
-  return { ...(await context.styleManager.resetToGlobeView()) };
+  return { ...(await context.controls.resetToGlobeView()) };
 };
 
 export const handleMoveCamera: ToolHandler = (args) =>

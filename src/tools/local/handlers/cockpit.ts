@@ -37,7 +37,7 @@ export const controlCockpit: ToolHandler = (args, context) => {
     targetLayer: COCKPIT_TARGET_LAYERS.find((id) => id === layerId),
     aircraftClass: resolveAircraftClass(args.aircraftClass || hintedClass || args.type || args.filterType),
   };
-  return command === 'enter' ? enterCockpit(options, context) : context.styleManager.controlCockpit(command, options);
+  return command === 'enter' ? enterCockpit(options, context) : context.controls.controlCockpit(command, options);
 };
 
 /**
@@ -45,7 +45,7 @@ export const controlCockpit: ToolHandler = (args, context) => {
  * ride, or at once if entry fails.
  */
 async function enterCockpit(options: ControlCockpitOptions, context: ToolContext): Promise<VoiceToolResult> {
-  const { styleManager: controls, signal, isCurrent } = context;
+  const { controls, signal, isCurrent } = context;
   if (!isCurrent()) {
     return cancellation('Cockpit entry was cancelled before it could run', { state: controls.getCockpitState() });
   }

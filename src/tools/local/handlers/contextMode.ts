@@ -8,14 +8,14 @@ import { cancellation, refusal, type ToolHandler, type ToolPage } from '../toolC
 const CONTEXT_STATE_FIELDS = Object.entries({ mode: 'off', entering: null, priorMode: null });
 
 export const setContextMode: ToolHandler = async (args, context) => {
-  const { styleManager, signal, isCurrent } = context;
+  const { controls, signal, isCurrent } = context;
   const mode = resolveContextMode(args.mode || args.contextMode) ?? (args.mode == null ? 'off' : undefined);
   if (!mode) return refusal(`Unknown context mode: ${asGiven(args.mode)}`);
-  const state = () => toVoiceContextState(styleManager.getContextModeState());
+  const state = () => toVoiceContextState(controls.getContextModeState());
   if (!isCurrent()) return cancellation('Context request was cancelled before it could run', state());
 
-  if (mode !== 'off') styleManager.setPanelCollapsed('global-context-panel', false, { explicit: true });
-  const result = toVoiceContextState(await styleManager.setContextMode(mode, { signal, isCurrent }));
+  if (mode !== 'off') controls.setPanelCollapsed('global-context-panel', false, { explicit: true });
+  const result = toVoiceContextState(await controls.setContextMode(mode, { signal, isCurrent }));
   if (!result.ok && !isCurrent()) {
     return cancellation(result.error ?? 'Context request was cancelled before it completed', { ...result, ...state() });
   }

@@ -4,7 +4,7 @@ import { asGiven, flagOf, numberOf } from '../args.ts';
 import type { ToolArgs } from '../toolCall.ts';
 import { refusal, type ToolHandler } from '../toolContext.ts';
 
-export const setPanelOpen: ToolHandler = (args, { styleManager }) => {
+export const setPanelOpen: ToolHandler = (args, { controls }) => {
   const name = args.panelId || args.panel;
   const panelId = resolvePanelId(name);
   if (!panelId) throw new Error(`Unknown panel: ${asGiven(name)}`);
@@ -12,27 +12,27 @@ export const setPanelOpen: ToolHandler = (args, { styleManager }) => {
   if (open && document.getElementById(panelId)?.hidden) {
     return refusal('That panel appears only while its layer is on — enable the layer first', { panelId, open: false });
   }
-  styleManager.setPanelCollapsed(panelId, !open, { explicit: true });
+  controls.setPanelCollapsed(panelId, !open, { explicit: true });
   return { ok: true, panelId, open };
 };
 
-export const setVisualStyle: ToolHandler = (args, { styleManager }) => {
+export const setVisualStyle: ToolHandler = (args, { controls }) => {
   const style = resolveVisualStyle(args.style);
   if (!style) throw new Error(`Unknown visual style: ${asGiven(args.style)}`);
-  styleManager.setStyle(style, { userInitiated: true });
+  controls.setStyle(style, { userInitiated: true });
   return { ok: true, style };
 };
 
-export const setHud: ToolHandler = ({ layout, visible }, { styleManager }) => {
-  const laidOut = layout == null ? { ok: true } : styleManager.setHudLayout(layout);
+export const setHud: ToolHandler = ({ layout, visible }, { controls }) => {
+  const laidOut = layout == null ? { ok: true } : controls.setHudLayout(layout);
   if (!laidOut.ok) return { ...laidOut };
-  const shown = visible == null ? { ok: true } : styleManager.setHudVisible(visible);
+  const shown = visible == null ? { ok: true } : controls.setHudVisible(visible);
   if (!shown.ok) return { ...shown };
-  return { ...laidOut, ...shown, hud: styleManager.getControlState().hud };
+  return { ...laidOut, ...shown, hud: controls.getControlState().hud };
 };
 
-export const setDetection: ToolHandler = (args, { styleManager }) => ({
-  ...styleManager.setDetection({
+export const setDetection: ToolHandler = (args, { controls }) => ({
+  ...controls.setDetection({
     enabled: flagOf(args.enabled),
     mode: onlyText(args.mode),
     densityPct: numberOf(args.densityPct),
@@ -40,16 +40,16 @@ export const setDetection: ToolHandler = (args, { styleManager }) => ({
   }),
 });
 
-export const setMapStack: ToolHandler = async (args, { styleManager }) => {
+export const setMapStack: ToolHandler = async (args, { controls }) => {
   const requested = resolveMapStack(args.stack);
   if (!requested) throw new Error(`Unknown map stack: ${asGiven(args.stack)}`);
-  return { requested, ...(await styleManager.setMapStack(requested)) };
+  return { requested, ...(await controls.setMapStack(requested)) };
 };
 
-export const setPostProcessing: ToolHandler = ({ bloom, sharpen }, { styleManager }) => ({
+export const setPostProcessing: ToolHandler = ({ bloom, sharpen }, { controls }) => ({
   ok: true,
-  ...(isRecord(bloom) && styleManager.setBloom(effectRequest(bloom))),
-  ...(isRecord(sharpen) && styleManager.setSharpen(effectRequest(sharpen))),
+  ...(isRecord(bloom) && controls.setBloom(effectRequest(bloom))),
+  ...(isRecord(sharpen) && controls.setSharpen(effectRequest(sharpen))),
 });
 
 function effectRequest({ enabled, intensityPct }: ToolArgs) {

@@ -44,9 +44,9 @@ async function entityContextAtTarget(target: ToolArgs, args: ToolArgs, page: Too
   return { ...answer, ...pointer, ...scan(place, args, page) };
 }
 
-function sceneAround(place: Cartographic | null, { viewer, styleManager, dataManager, placeSearch }: ToolPage) {
-  const activeStyle = styleManager.getVisualState().style;
-  const { mapLabel } = styleManager;
+function sceneAround(place: Cartographic | null, { viewer, controls, dataManager, placeSearch }: ToolPage) {
+  const activeStyle = controls.getVisualState().style;
+  const { mapLabel } = controls;
   return buildSceneContext(viewer, { activeStyle, mapLabel }, dataManager, place, placeSearch);
 }
 

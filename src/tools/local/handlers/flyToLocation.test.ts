@@ -3,8 +3,8 @@ import type { ToolContext } from '../toolContext.ts';
 import { flyToLocation } from './flyToLocation.ts';
 
 test('the dock names the place that the agent flew to', async () => {
-  const styleManager = { namePlace: vi.fn() };
+  const controls = { namePlace: vi.fn() };
   const searchNavigation = async () => ({ label: 'Oslo, Norway' });
-  await flyToLocation({ query: 'Oslo' }, { styleManager, searchNavigation, progress() {} } as unknown as ToolContext);
-  expect(styleManager.namePlace).toHaveBeenCalledWith('Oslo, Norway');
+  await flyToLocation({ query: 'Oslo' }, { controls, searchNavigation, progress() {} } as unknown as ToolContext);
+  expect(controls.namePlace).toHaveBeenCalledWith('Oslo, Norway');
 });

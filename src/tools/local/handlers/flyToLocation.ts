@@ -40,7 +40,7 @@ export async function flyToLocation(args: ToolArgs, context: ToolContext): Promi
     viewMode: textOf(args.viewMode) || null,
     flight: { duration: FLIGHT_S, onComplete: () => settle(true), onCancel: () => settle(false) },
   });
-  if (result.ok) context.styleManager.namePlace(textOf(result.label));
+  if (result.ok) context.controls.namePlace(textOf(result.label));
   if (args.waitForArrival !== true || !result.ok) return result;
   context.progress('fly', textOf(result.label));
   return (await arrival) ? { ...result, arrived: true } : cancelled(textOf(result.label));

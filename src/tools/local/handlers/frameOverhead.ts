@@ -22,7 +22,7 @@ interface Contact extends Partial<Record<'id' | 'icao24' | 'mmsi' | 'label' | 'c
 }
 
 export const handleFrameOverhead: ToolHandler = (args, context) => {
-  const { viewer, dataManager, styleManager } = context;
+  const { viewer, dataManager, controls } = context;
   const target = wordOf(args.target) || 'flights';
   const layerId = resolveLayerId(target)!;
   const layer = layerOf(dataManager, layerId);
@@ -52,7 +52,7 @@ export const handleFrameOverhead: ToolHandler = (args, context) => {
     const offset = new HeadingPitchRange(viewer.camera.heading, pitch, sphere.radius * RANGE_PER_RADIUS);
     viewer.camera.flyToBoundingSphere(sphere, { offset, duration: 2 });
     const detectionEnabled =
-      styleManager.getDetectionState().detectionMode !== 'OFF' || styleManager.setDetection({ mode: 'dense' }).ok;
+      controls.getDetectionState().detectionMode !== 'OFF' || controls.setDetection({ mode: 'dense' }).ok;
     const nearest = contacts.slice(0, MAX_REPORTED).map(describeContact);
     return { ok: true, layerId, radiusKm, count: contacts.length, detectionEnabled, nearest };
   });

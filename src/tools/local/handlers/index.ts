@@ -31,7 +31,7 @@ export const TOOL_HANDLERS: Readonly<Record<LocalToolName, ToolHandler>> = {
   get_entity_context: handleGetEntityContext,
   get_current_view_state: getCurrentViewState,
   set_hud: display.setHud,
-  set_cyber_sonar: (args, { styleManager }) => ({ ...styleManager.setCyberSonar(args) }),
+  set_cyber_sonar: (args, { controls }) => ({ ...controls.setCyberSonar(args) }),
   set_detection: display.setDetection,
   set_map_stack: display.setMapStack,
   set_post_processing: display.setPostProcessing,

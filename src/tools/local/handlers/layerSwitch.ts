@@ -21,7 +21,7 @@ export interface LayerSwitch {
 
 /** Asks for a layer on or off, and waits until the request has settled. */
 export async function switchLayer(layerId: string, enabled: boolean, context: ToolContext): Promise<LayerSwitch> {
-  const { dataManager, styleManager, signal } = context;
+  const { dataManager, controls, signal } = context;
   let answer: boolean | undefined = false;
   let outcome: VisibilityIntentOutcome | null = null;
   let failure: string | undefined;
@@ -29,7 +29,7 @@ export async function switchLayer(layerId: string, enabled: boolean, context: To
     const { promise, intentEpoch } = dataManager.setEnabledWithIntent(layerId, enabled, { ...BY_VOICE, signal });
     answer = await promise;
     if (intentEpoch !== null) outcome = await dataManager.waitForVisibilityIntent(layerId, intentEpoch);
-    if (CONTEXT_MODE_LAYERS.includes(layerId)) await styleManager.waitForContextLayerSettlement();
+    if (CONTEXT_MODE_LAYERS.includes(layerId)) await controls.waitForContextLayerSettlement();
   } catch (cause) {
     failure = messageOf(cause);
   }

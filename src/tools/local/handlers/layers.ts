@@ -31,9 +31,9 @@ export async function setLayerVisibility(args: ToolArgs, context: ToolContext): 
   return { ok: true, label, ...state(), feedState, ...(source && { source }) };
 }
 
-export const showDataLayersMenu: ToolHandler = (args, { styleManager, dataManager }) => {
+export const showDataLayersMenu: ToolHandler = (args, { controls, dataManager }) => {
   const layerId = resolveLayerId(args.layerId || args.layer);
-  styleManager.setPanelCollapsed('data-panel', false, { explicit: true });
+  controls.setPanelCollapsed('data-panel', false, { explicit: true });
   return {
     ok: true,
     panelId: 'data-panel',

@@ -5,7 +5,7 @@ import { NAVIGATION_REFUSED } from './navigation.ts';
 const ALREADY_RUNNING = 'A scene is already running — stop it first';
 
 /** Waits for neither a shot nor a scene: the director tells of its own failures on the scene panel. */
-export const handleControlScene: ToolHandler = (args, { sceneDirector: director, styleManager }) => {
+export const handleControlScene: ToolHandler = (args, { sceneDirector: director, controls }) => {
   if (!director) return refusal('Scene director unavailable');
   switch (wordOf(args.action)) {
     case 'list':
@@ -18,7 +18,7 @@ export const handleControlScene: ToolHandler = (args, { sceneDirector: director,
     case 'next':
       if (director.running) return refusal(ALREADY_RUNNING);
       if (director.listScenes().every(({ shots }) => shots === 0)) return refusal('No scene has a shot yet');
-      if (styleManager.cockpitView.active) return refusal(NAVIGATION_REFUSED);
+      if (controls.cockpitView.active) return refusal(NAVIGATION_REFUSED);
       director.runNextScene().catch(warn);
       return { ok: true, advanced: true };
     case 'play': {
@@ -28,7 +28,7 @@ export const handleControlScene: ToolHandler = (args, { sceneDirector: director,
       const scene = query ? director.findSceneByQuery(query) : scenes[0];
       if (!scene) return refusal(`No scene matched "${query}"`, { scenes });
       if (scene.shots === 0) return refusal('That scene has no shots yet', { scenes });
-      if (styleManager.cockpitView.active) return refusal(NAVIGATION_REFUSED);
+      if (controls.cockpitView.active) return refusal(NAVIGATION_REFUSED);
       director.startScene(scene.id, { single: true }).catch(warn);
       return { ok: true, playing: scene.title, shots: scene.shots };
     }

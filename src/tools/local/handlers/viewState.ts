@@ -6,17 +6,17 @@ import type { ToolHandler, ToolPage } from '../toolContext.ts';
 import { contactsWindowField, toVoiceContextState } from './contextMode.ts';
 
 export const getCurrentViewState: ToolHandler = (_args, context) => {
-  const { viewer, styleManager, dataManager, sceneDirector } = context;
+  const { viewer, controls, dataManager, sceneDirector } = context;
   const { latitude, longitude, height } = viewer.camera.positionCartographic;
   const all = dataManager.getAll();
   const feeds = feedStateSnapshots(all.filter(({ enabled }) => enabled));
   return {
     ok: true,
     camera: { latitude: degrees(latitude), longitude: degrees(longitude), heightM: height },
-    style: styleManager.getVisualState().style,
-    context: { ...toVoiceContextState(styleManager.getContextModeState()), ...contactsWindowField(context) },
-    cockpit: styleManager.getCockpitState(),
-    controls: styleManager.getControlState(),
+    style: controls.getVisualState().style,
+    context: { ...toVoiceContextState(controls.getContextModeState()), ...contactsWindowField(context) },
+    cockpit: controls.getCockpitState(),
+    controls: controls.getControlState(),
     scenePlayback: sceneDirector?.getPlaybackStatus() ?? null,
     tracked: listTrackedEntities(context),
     disabledLayerCount: all.length - feeds.length,
