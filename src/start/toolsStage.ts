@@ -17,8 +17,8 @@ import { initFirstRunLauncher } from '../ui/firstRun/firstRunLauncher.ts';
 import type { Controls } from '../ui/shell/controls.ts';
 import { startChrome } from '../ui/shell/startChrome.ts';
 import type { Application } from './application.ts';
+import type { PageTools, ToolsStageInput } from './pageTools.ts';
 import { followPageVisibility } from './pageVisibility.ts';
-import type { PageTools, ToolsStageInput } from './toolStep.ts';
 import { TOOL_STEPS } from './toolSteps.ts';
 
 /** The page's parts, for the browser's console. */

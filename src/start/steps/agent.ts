@@ -1,16 +1,10 @@
 import { createToolCatalogLoader } from '../../tools/loadToolCatalog.ts';
 import { createVoiceCommands } from '../../tools/local/voiceCommands.ts';
-import { mountRealtimeVoice, type VoiceHandle } from '../../voice/mountVoice.ts';
-import type { ToolStep } from '../toolStep.ts';
+import { mountRealtimeVoice } from '../../voice/mountVoice.ts';
+import type { ToolStep } from '../pageTools.ts';
 
 /** Long enough to be read by somebody who is talking. */
 const NOTICE_MS = 10_000;
-
-declare module '../toolStep.ts' {
-  interface PageTools {
-    voiceCommands: VoiceHandle;
-  }
-}
 
 /** The voice agent and its tools. An embedding page drives the globe through their runner too. */
 export const agent: ToolStep = (

@@ -1,13 +1,7 @@
 import { createAnnotationRenderer } from '../../scenes/annotations/annotationRenderer.ts';
 import { AnnotationsManager } from '../../scenes/annotations/annotationsManager.ts';
 import { createDrawTool, type DrawTool } from '../../scenes/draw/drawTool.ts';
-import type { ToolStep } from '../toolStep.ts';
-
-declare module '../toolStep.ts' {
-  interface PageTools {
-    annotations: AnnotationsManager;
-  }
-}
+import type { ToolStep } from '../pageTools.ts';
 
 declare global {
   interface Window {

@@ -1,12 +1,6 @@
 import { CockpitCloudEffects } from '../../ui/cockpit/clouds/cockpitCloudEffects.ts';
+import type { ToolStep } from '../pageTools.ts';
 import { isPageHidden } from '../pageVisibility.ts';
-import type { ToolStep } from '../toolStep.ts';
-
-declare module '../toolStep.ts' {
-  interface PageTools {
-    cockpitCloudEffects: CockpitCloudEffects;
-  }
-}
 
 /** The clouds over the cockpit's view. They rest while the page is hidden. */
 export const cockpitClouds: ToolStep = ({ scene, defer }, tools) => {

@@ -2,7 +2,7 @@ import { createRecentImageryBoxTool, type RecentImageryBoxTool } from '../../lay
 import type { RecentImageryLayer } from '../../layers/imagery/recent/recentImageryLayer.ts';
 import { RECENT_IMAGERY_LAYER_ID } from '../../layers/imagery/recent/recentImageryState.ts';
 import { createRecentImageryPanel } from '../../ui/recentImagery/recentImageryPanel.ts';
-import type { ToolStep } from '../toolStep.ts';
+import type { ToolStep } from '../pageTools.ts';
 
 declare global {
   interface Window {

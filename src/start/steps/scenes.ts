@@ -1,12 +1,6 @@
 import { SceneDirector } from '../../scenes/director/sceneDirector.ts';
 import { createSceneAssetSource } from '../../scenes/packs/assets.ts';
-import type { ToolStep } from '../toolStep.ts';
-
-declare module '../toolStep.ts' {
-  interface PageTools {
-    sceneDirector: SceneDirector;
-  }
-}
+import type { ToolStep } from '../pageTools.ts';
 
 declare global {
   interface Window {

@@ -10,11 +10,25 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { Lifetime } from '../../lib/lifetime.ts';
 import type { SearchAndFlyTo } from '../../places/flights/searchAndFlyTo.ts';
 import type { PlaceSearch } from '../../places/search/placeSearch.ts';
+import type { CelestialRing } from '../../styles/celestial/celestialRing.ts';
+import type { IntelHUD } from '../../styles/hud/intelHud.ts';
+import type { VisualSettings } from '../../styles/settings/visualSettings.ts';
+import type { CctvControls } from '../cctv/cctvControls.ts';
+import type { CockpitCoordinator } from '../cockpit/cockpitCoordinator.ts';
+import type { CockpitView } from '../cockpit/cockpitView.ts';
+import type { CockpitDisplayPortal } from '../cockpit/displayPortal.ts';
+import type { SetCockpitDisclosure } from '../cockpit/panels/utilityPopovers.ts';
 import type { MapSourceControls } from '../commandDock/mapSourceControls.ts';
+import type { ContextControls } from '../context/modes/contextControls.ts';
+import type { ModeMemory } from '../context/modes/modeMemory.ts';
 import type { AircraftDisplay } from '../display/aircraftDisplay.ts';
+import type { LocationNavigation } from '../location/locationNavigation.ts';
 import type { WorldJump } from '../location/worldJump.ts';
 import type { LoadingFeedback } from '../messages/loadingFeedback.ts';
+import type { RadioControls } from '../radio/radioControls.ts';
+import type { LocalSdrControls } from '../receiver/receiverCard.ts';
 import type { RecordingMode } from '../recording/recordingMode.ts';
+import type { StreetLevelPanel } from '../streetLevel/streetLevelPanel.ts';
 import type { CameraOrientationControls } from '../topBar/cameraOrientationControls.ts';
 import type { DataBindings } from './dataBindings.ts';
 import type { GlobeReset } from './globeReset.ts';
@@ -52,6 +66,23 @@ export interface ShellParts extends ShellServices {
   aircraftDisplay: AircraftDisplay;
   mapSources: MapSourceControls;
   orientation: CameraOrientationControls;
+
+  visuals: VisualSettings;
+  hud: IntelHUD;
+  celestialRing: CelestialRing;
+  contextControls: ContextControls;
+  modeMemory: ModeMemory;
+  cockpitView: CockpitView;
+  cockpit: CockpitCoordinator;
+  displayPortal: CockpitDisplayPortal;
+  setCockpitDisclosure: SetCockpitDisclosure;
+  cctvControls?: CctvControls;
+  /** The radio section stays open while it `isActive`. */
+  localSdrControls?: LocalSdrControls;
+  radioControls?: RadioControls;
+  location: LocationNavigation;
+  streetLevelPanel?: StreetLevelPanel;
+  withdrawWeatherServices: () => void;
 }
 
 export interface ShareChange {

@@ -1,16 +1,43 @@
 import type { PublishedSettings, RestoredSettings } from '../../data/links/shareLinkManager.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
+import type { detection } from '../../overlay/detection/detectionOverlay.ts';
+import type { DetectionSettings } from '../../styles/settings/detectionSettings.ts';
+import type { PostSettings } from '../../styles/settings/postSettings.ts';
+import type { VisualSettings } from '../../styles/settings/visualSettings.ts';
+import type { CinematicPreset, PartialVisualState, VisualState } from '../../styles/settings/visualState.ts';
+import type { applyCyberSonarSettings } from '../../styles/sonar/sonarControls.ts';
+import type { CockpitCoordinator } from '../cockpit/cockpitCoordinator.ts';
+import type { CockpitView } from '../cockpit/cockpitView.ts';
+import type { ContextControls } from '../context/modes/contextControls.ts';
+import type { LocationNavigation } from '../location/locationNavigation.ts';
 import type { ShellParts } from './shellParts.ts';
 
-/** What subjects add to `Controls`; each declares its own. */
-// biome-ignore lint/suspicious/noEmptyInterface: the subjects' files fill it
-export interface SubjectOperations {}
+/** What subjects add to `Controls`. */
+export interface SubjectOperations
+  extends Pick<VisualSettings, 'setStyle' | 'setHudVisible' | 'setHudLayout' | 'setCelestialRingEnabled'>,
+    Pick<PostSettings, 'setBloom' | 'setSharpen'>,
+    Pick<DetectionSettings, 'setDetection' | 'getDetectionState'>,
+    Pick<
+      ContextControls,
+      'setContextMode' | 'getContextModeState' | 'clearSelectedLayers' | 'waitForContextLayerSettlement'
+    >,
+    Pick<CockpitCoordinator, 'getCockpitState' | 'controlCockpit' | 'getAircraftTrackingTarget'>,
+    Pick<LocationNavigation, 'setOrbit' | 'toggleOrbit' | 'clearSearchedLocation' | 'subscribeLocationSearch'> {
+  setCyberSonar: typeof applyCyberSonarSettings;
+  getDetectionDiagnostics: typeof detection.readDetectionDiagnostics;
+  getVisualState(): VisualState;
+  applyVisualState(state?: PartialVisualState, options?: { isCurrent?: (() => boolean) | null }): Promise<boolean>;
+  applyCinematicPreset(preset?: CinematicPreset): void;
+  readonly cockpitView: CockpitView;
+  /** Without a target, to the opposite state. True when the layer ends up as asked. */
+  toggleCctvEnabled(target?: boolean): Promise<boolean>;
+  /** Names the place of a flight that did not begin in the location bar. Call it once the flight has begun. */
+  namePlace(label: string): void;
+}
 
 /**
- * All that the shell knows of one panel or controller, in a file of `subjects/`:
- *
- *     declare module '../shellParts.ts' { interface ShellParts { tides: TidePanel } }
- *     declare module '../shellSubject.ts' { interface SubjectOperations { showGauge(id: string): ToolActionResult } }
+ * All that the shell knows of one panel or controller, in a file of `subjects/`. `ShellParts` names the controller, and
+ * `SubjectOperations` what the rest of the page may call:
  *
  *     export const tides: ShellSubject = {
  *       setUp(parts) { parts.tides = createTidePanel({ showToast: (text) => parts.feedback.showToast(text) }); },

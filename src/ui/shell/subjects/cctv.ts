@@ -10,19 +10,6 @@ import { CctvControls } from '../../cctv/cctvControls.ts';
 import type { ShellParts } from '../shellParts.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
-declare module '../shellParts.ts' {
-  interface ShellParts {
-    cctvControls?: CctvControls;
-  }
-}
-
-declare module '../shellSubject.ts' {
-  interface SubjectOperations {
-    /** Without a target, to the opposite state. True when the layer ends up as asked. */
-    toggleCctvEnabled(target?: boolean): Promise<boolean>;
-  }
-}
-
 const SWITCH_ON_FOCUS_SEC = 1.6;
 
 /** The CCTV panel, its switch, and the flights to cameras. */

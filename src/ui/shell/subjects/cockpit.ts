@@ -4,25 +4,9 @@ import { cockpitVisionForStyle } from '../../../styles/settings/cockpitVision.ts
 import { CockpitCoordinator, isCockpitEntryAllowed } from '../../cockpit/cockpitCoordinator.ts';
 import { CockpitView } from '../../cockpit/cockpitView.ts';
 import { CockpitDisplayPortal } from '../../cockpit/displayPortal.ts';
-import { bindUtilityPopovers, type SetCockpitDisclosure } from '../../cockpit/panels/utilityPopovers.ts';
+import { bindUtilityPopovers } from '../../cockpit/panels/utilityPopovers.ts';
 import type { AircraftLayers } from '../../cockpit/trackedAircraft.ts';
 import type { ShellSubject } from '../shellSubject.ts';
-
-declare module '../shellParts.ts' {
-  interface ShellParts {
-    cockpitView: CockpitView;
-    cockpit: CockpitCoordinator;
-    displayPortal: CockpitDisplayPortal;
-    setCockpitDisclosure: SetCockpitDisclosure;
-  }
-}
-
-declare module '../shellSubject.ts' {
-  interface SubjectOperations
-    extends Pick<CockpitCoordinator, 'getCockpitState' | 'controlCockpit' | 'getAircraftTrackingTarget'> {
-    readonly cockpitView: CockpitView;
-  }
-}
 
 /** The first-person view from a followed aircraft. */
 export const cockpit: ShellSubject = {

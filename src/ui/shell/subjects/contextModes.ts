@@ -5,21 +5,6 @@ import { ContextControls } from '../../context/modes/contextControls.ts';
 import { ModeMemory } from '../../context/modes/modeMemory.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
-declare module '../shellParts.ts' {
-  interface ShellParts {
-    contextControls: ContextControls;
-    modeMemory: ModeMemory;
-  }
-}
-
-declare module '../shellSubject.ts' {
-  interface SubjectOperations
-    extends Pick<
-      ContextControls,
-      'setContextMode' | 'getContextModeState' | 'clearSelectedLayers' | 'waitForContextLayerSettlement'
-    > {}
-}
-
 /** The two modes of the Context panel, and the button that clears all layers. */
 export const contextModes: ShellSubject = {
   setUp(parts) {

@@ -2,13 +2,6 @@ import type { LocalAdsbLayer } from '../../../layers/aircraft/local/localAdsbLay
 import { type InternetRadio, LocalSdrControls } from '../../receiver/receiverCard.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
-declare module '../shellParts.ts' {
-  interface ShellParts {
-    /** The radio section stays open while it `isActive`. */
-    localSdrControls?: LocalSdrControls;
-  }
-}
-
 /** The card of the user's own receiver, which the Local ADS-B layer owns. */
 export const localReceiver: ShellSubject = {
   connect(parts, dataManager) {

@@ -3,20 +3,6 @@ import { formatLocationStatus } from '../../location/locationStatus.ts';
 import { goToMyLocation } from '../../location/myLocation.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
-declare module '../shellParts.ts' {
-  interface ShellParts {
-    location: LocationNavigation;
-  }
-}
-
-declare module '../shellSubject.ts' {
-  interface SubjectOperations
-    extends Pick<LocationNavigation, 'setOrbit' | 'toggleOrbit' | 'clearSearchedLocation' | 'subscribeLocationSearch'> {
-    /** Names the place of a flight that did not begin in the location bar. Call it once the flight has begun. */
-    namePlace(label: string): void;
-  }
-}
-
 const GPS_TOAST_MS = 4_000;
 
 /** The location bar and the my-location button. */

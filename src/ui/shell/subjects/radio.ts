@@ -1,12 +1,6 @@
 import type { RadioLayer } from '../../../layers/radio/radioLayer.ts';
-import { createRadioControls, type RadioControls } from '../../radio/radioControls.ts';
+import { createRadioControls } from '../../radio/radioControls.ts';
 import type { ShellSubject } from '../shellSubject.ts';
-
-declare module '../shellParts.ts' {
-  interface ShellParts {
-    radioControls?: RadioControls;
-  }
-}
 
 export const radio: ShellSubject = {
   connect(parts, dataManager) {

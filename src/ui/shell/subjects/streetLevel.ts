@@ -1,13 +1,7 @@
 import type { StreetLevelLayer } from '../../../layers/imagery/street/streetLevelLayer.ts';
 import { STREET_LEVEL_LAYER_ID } from '../../../layers/imagery/street/streetState.ts';
-import { createStreetLevelPanel, type StreetLevelPanel } from '../../streetLevel/streetLevelPanel.ts';
+import { createStreetLevelPanel } from '../../streetLevel/streetLevelPanel.ts';
 import type { ShellSubject } from '../shellSubject.ts';
-
-declare module '../shellParts.ts' {
-  interface ShellParts {
-    streetLevelPanel?: StreetLevelPanel;
-  }
-}
 
 const PANEL_ID = 'street-level-panel';
 

@@ -6,46 +6,20 @@ import { CelestialRing } from '../../../styles/celestial/celestialRing.ts';
 import { bindDisplayControls } from '../../../styles/controls/displayBindings.ts';
 import { IntelHUD } from '../../../styles/hud/intelHud.ts';
 import { ScopeMask } from '../../../styles/scopeMask.ts';
-import type { DetectionSettings } from '../../../styles/settings/detectionSettings.ts';
-import type { PostSettings } from '../../../styles/settings/postSettings.ts';
 import { VisualSettings } from '../../../styles/settings/visualSettings.ts';
 import {
   applyCinematicPreset,
   applyVisualState,
-  type CinematicPreset,
   getVisualState,
   type MapSwitch,
-  type PartialVisualState,
   readShareState,
   restoreShareState,
-  type VisualState,
 } from '../../../styles/settings/visualState.ts';
 import { installContactSonar } from '../../../styles/sonar/contactSonar.ts';
 import { applyCyberSonarSettings, getCyberSonarState } from '../../../styles/sonar/sonarControls.ts';
 import { publishShareState, type ShellParts, toggleCleanView } from '../shellParts.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 import { toggleCctvEnabled } from './cctv.ts';
-
-declare module '../shellParts.ts' {
-  interface ShellParts {
-    visuals: VisualSettings;
-    hud: IntelHUD;
-    celestialRing: CelestialRing;
-  }
-}
-
-declare module '../shellSubject.ts' {
-  interface SubjectOperations
-    extends Pick<VisualSettings, 'setStyle' | 'setHudVisible' | 'setHudLayout' | 'setCelestialRingEnabled'>,
-      Pick<PostSettings, 'setBloom' | 'setSharpen'>,
-      Pick<DetectionSettings, 'setDetection' | 'getDetectionState'> {
-    setCyberSonar: typeof applyCyberSonarSettings;
-    getDetectionDiagnostics: typeof detection.readDetectionDiagnostics;
-    getVisualState(): VisualState;
-    applyVisualState(state?: PartialVisualState, options?: { isCurrent?: (() => boolean) | null }): Promise<boolean>;
-    applyCinematicPreset(preset?: CinematicPreset): void;
-  }
-}
 
 /** In the order in which Detection asks them. */
 const DETECTABLE_LAYERS = [

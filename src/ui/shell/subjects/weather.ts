@@ -4,12 +4,6 @@ import type { DataManager } from '../../../data/manager/dataManager.ts';
 import { WEATHER_PRODUCT_ORDER } from '../../weather/weatherCards.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
-declare module '../shellParts.ts' {
-  interface ShellParts {
-    withdrawWeatherServices: () => void;
-  }
-}
-
 /** Tells the weather layers where their imagery can be drawn. */
 export const weather: ShellSubject = {
   connect(parts, dataManager) {
