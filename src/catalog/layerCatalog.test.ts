@@ -23,7 +23,7 @@ test('all thirty layers register in their order, and one without a source says s
     ais-live-vessels military-installations military-awareness wind weather-radar weather-satellite weather-lightning
     weather-cyclones local-datacenters local-dams telegeography-submarine-cables local-firms`.split(/\s+/),
   );
-  expect(resolveControlLayers(catalog).militaryFlightsLayer).toBe(manager.layers.get('military')!.module);
+  expect(resolveControlLayers(catalog).military).toBe(manager.layers.get('military')!.module);
 
   expect(await manager.setEnabled('satellites', true)).toBe(false);
   const satellites = manager.getAll().find(({ id }) => id === 'satellites');

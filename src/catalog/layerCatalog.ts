@@ -77,31 +77,32 @@ export function createDefaultCatalog({
   });
 }
 
-/** The layers that the page's controls speak to directly, by the names that the controls use. */
-const CONTROL_LAYER_IDS = Object.freeze({
-  trafficLayer: 'traffic',
-  flightsLayer: 'flights',
-  militaryFlightsLayer: 'military',
-  satellitesLayer: 'satellites',
-  cctvLayer: 'cctv',
-  streetLevelLayer: 'street-level',
-  radioLayer: 'radio',
-  bikeshareLayer: 'bikeshare',
-  transitLayer: 'transit',
-  aisLiveVesselsLayer: 'ais-live-vessels',
-  militaryAwarenessLayer: 'military-awareness',
-  militaryInstallationsLayer: 'military-installations',
-  rocketLaunchesLayer: 'rocket-launches',
-  localAdsbLayer: 'local-adsb',
-});
+/** The layers that the page's controls speak to directly. */
+const CONTROL_LAYER_IDS = [
+  'traffic',
+  'flights',
+  'military',
+  'satellites',
+  'cctv',
+  'street-level',
+  'radio',
+  'bikeshare',
+  'transit',
+  'ais-live-vessels',
+  'military-awareness',
+  'military-installations',
+  'rocket-launches',
+  'local-adsb',
+] as const;
 
-export type ControlLayers = TrackingLayers & { readonly [Name in keyof typeof CONTROL_LAYER_IDS]?: DataLayer };
+export type ControlLayers = TrackingLayers & { readonly [Id in (typeof CONTROL_LAYER_IDS)[number]]?: DataLayer };
 
+/** Answers them by their ids. */
 export function resolveControlLayers(catalog: Pick<LayerCatalog, 'get'>): ControlLayers {
-  const layers = Object.entries(CONTROL_LAYER_IDS).map(([name, id]) => {
+  const layers = CONTROL_LAYER_IDS.map((id) => {
     const layer = catalog.get(id);
     if (!layer) throw new Error(`Control layer missing from catalog: ${id}`);
-    return [name, layer];
+    return [id, layer];
   });
   return Object.fromEntries(layers);
 }

@@ -63,15 +63,15 @@ test('every layer lets go, even when another fails to', () => {
   const satellites = { stopTracking: vi.fn() };
   const interruptCameraMotion = vi.fn();
   const tracking = {
-    flightsLayer: flights,
-    militaryFlightsLayer: military,
-    satellitesLayer: satellites,
-    rocketLaunchesLayer: { releaseCameraOwnership: fail },
+    flights,
+    military,
+    satellites,
+    'rocket-launches': { releaseCameraOwnership: fail },
   };
   const globalContext = { releaseCameraOwnership: vi.fn((): boolean => true) };
   const { coordinator } = setUp({
     interruptCameraMotion,
-    tracking: { ...tracking, militaryAwarenessLayer: globalContext },
+    tracking: { ...tracking, 'military-awareness': globalContext },
   });
 
   expect(coordinator.releaseFollowCamera()).toBe(true);
@@ -89,8 +89,8 @@ test('a move forgets the follows that never began, unless a shared one was just 
   const cancelShareSelection = vi.fn(() => false);
   const cancelPendingTrackingRestore = vi.fn();
   const tracking = {
-    flightsLayer: { getTrackedInfo: () => ({ icao24: 'abc123' }), cancelPendingTrackingRestore },
-    satellitesLayer: { getTrackedInfo: () => null, cancelPendingTrackingRestore },
+    flights: { getTrackedInfo: () => ({ icao24: 'abc123' }), cancelPendingTrackingRestore },
+    satellites: { getTrackedInfo: () => null, cancelPendingTrackingRestore },
   };
   const { coordinator, setLayerParams } = setUp({ tracking, cancelShareSelection });
   coordinator.stampNavigation({ cancelPendingSelection: false });

@@ -15,17 +15,17 @@ interface FollowingLayer {
   stopTracking?(options: { origin: ChangeOrigin }): unknown;
 }
 
-/** Whoever may hold the camera. */
+/** Whoever may hold the camera, by layer id. */
 export interface TrackingLayers {
-  readonly flightsLayer?: FollowingLayer;
-  readonly militaryFlightsLayer?: FollowingLayer;
-  readonly satellitesLayer?: FollowingLayer;
-  readonly aisLiveVesselsLayer?: { clearSelection?(): unknown };
-  readonly militaryAwarenessLayer?: {
+  readonly flights?: FollowingLayer;
+  readonly military?: FollowingLayer;
+  readonly satellites?: FollowingLayer;
+  readonly 'ais-live-vessels'?: { clearSelection?(): unknown };
+  readonly 'military-awareness'?: {
     /** Answers whether it had a subject. */
     releaseCameraOwnership?(options: { preserveVesselSelection: boolean; origin: ChangeOrigin }): unknown;
   };
-  readonly rocketLaunchesLayer?: { releaseCameraOwnership?(): unknown };
+  readonly 'rocket-launches'?: { releaseCameraOwnership?(): unknown };
 }
 
 export interface NavigationCoordinatorOptions {
@@ -101,18 +101,17 @@ export class NavigationCoordinator implements Navigation {
     trackingOrigin: origin = 'tool',
   }: ReleaseOptions = {}): boolean {
     const { viewer, interruptCameraMotion, stopOrbit } = this.#options;
-    const { flightsLayer, militaryFlightsLayer, satellitesLayer, aisLiveVesselsLayer } = this.#tracking;
-    const { militaryAwarenessLayer, rocketLaunchesLayer } = this.#tracking;
+    const layers = this.#tracking;
     const hadSubject = attempt(() =>
-      militaryAwarenessLayer?.releaseCameraOwnership?.({ preserveVesselSelection, origin }),
+      layers['military-awareness']?.releaseCameraOwnership?.({ preserveVesselSelection, origin }),
     );
     if (hadSubject === undefined) {
-      attempt(() => flightsLayer?.stopTracking?.({ origin }));
-      attempt(() => militaryFlightsLayer?.stopTracking?.({ origin }));
-      if (!preserveVesselSelection) attempt(() => aisLiveVesselsLayer?.clearSelection?.());
+      attempt(() => layers.flights?.stopTracking?.({ origin }));
+      attempt(() => layers.military?.stopTracking?.({ origin }));
+      if (!preserveVesselSelection) attempt(() => layers['ais-live-vessels']?.clearSelection?.());
     }
-    attempt(() => satellitesLayer?.stopTracking?.({ origin }));
-    attempt(() => rocketLaunchesLayer?.releaseCameraOwnership?.());
+    attempt(() => layers.satellites?.stopTracking?.({ origin }));
+    attempt(() => layers['rocket-launches']?.releaseCameraOwnership?.());
 
     viewer.trackedEntity = undefined;
     interruptCameraMotion?.('explicit-navigation');
@@ -208,21 +207,25 @@ export class NavigationCoordinator implements Navigation {
 
   #cancelPendingSelection(): void {
     const { cancelShareSelection, getDataManager } = this.#options;
-    const { flightsLayer, militaryFlightsLayer, satellitesLayer } = this.#tracking;
     const origin = 'tool';
     const follows = [
-      { layer: flightsLayer, layerId: 'flights', key: 'selectedFlightsTrackingId' },
-      { layer: militaryFlightsLayer, layerId: 'military', key: 'selectedMilitaryTrackingId' },
-      { layer: satellitesLayer, layerId: 'satellites', key: 'selectedSatTrackingId' },
-    ];
+      { layerId: 'flights', key: 'selectedFlightsTrackingId' },
+      { layerId: 'military', key: 'selectedMilitaryTrackingId' },
+      { layerId: 'satellites', key: 'selectedSatTrackingId' },
+    ] as const;
     const cleared = cancelShareSelection?.() === true;
-    for (const { layer } of follows) {
-      attempt(() => layer?.cancelPendingTrackingRestore?.({ origin, reason: 'superseded-by-explicit-navigation' }));
+    for (const { layerId } of follows) {
+      attempt(() =>
+        this.#tracking[layerId]?.cancelPendingTrackingRestore?.({
+          origin,
+          reason: 'superseded-by-explicit-navigation',
+        }),
+      );
     }
     if (cleared) return;
     // A follow that is kept but never began would otherwise come back at the next visit.
-    for (const { layer, layerId, key } of follows) {
-      if (!attempt(() => layer?.getTrackedInfo?.()))
+    for (const { layerId, key } of follows) {
+      if (!attempt(() => this.#tracking[layerId]?.getTrackedInfo?.()))
         getDataManager?.()?.setLayerParams(layerId, { [key]: null }, { origin });
     }
   }

@@ -103,7 +103,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
   function globeReset(parts) {
     parts.worldJump = createWorldJump((isJumping) => {
       for (const subject of SHELL_SUBJECTS) subject.onWorldJump?.(parts, isJumping);
-      parts.layers.trafficLayer?.[isJumping ? 'beginWorldJump' : 'endWorldJump']?.();
+      parts.layers.traffic?.[isJumping ? 'beginWorldJump' : 'endWorldJump']?.();
       if (!isJumping) parts.feedback.updateTrafficSyncChip(true);
     });
     parts.globeReset = createGlobeReset(parts.viewer, parts.navigation, parts.worldJump, () => {

@@ -43,7 +43,7 @@ test('a follow that comes back is in the link again, however the camera moved me
   layer.stopTracking();
   new NavigationCoordinator({
     viewer,
-    tracking: { satellitesLayer: layer },
+    tracking: { satellites: layer },
     getDataManager: () => manager,
   }).stampNavigation();
   expect(linked()).toMatchObject({ selectedSatTrackingId: null });

@@ -60,4 +60,4 @@ export async function toggleCctvEnabled(parts: ShellParts, target?: boolean): Pr
   return wanted === isOn();
 }
 
-const layerOf = ({ layers }: ShellParts) => layers.cctvLayer as CctvLayer | undefined;
+const layerOf = ({ layers }: ShellParts) => layers.cctv as CctvLayer | undefined;

@@ -13,8 +13,8 @@ export const cockpit: ShellSubject = {
   setUp(parts) {
     const { viewer, layers, lifetime, navigation, panels, visuals, contextControls, bindings } = parts;
     const services = {
-      aircraftLayers: { flights: layers.flightsLayer, military: layers.militaryFlightsLayer } as AircraftLayers,
-      context: layers.militaryAwarenessLayer as GlobalContextLayer | undefined,
+      aircraftLayers: { flights: layers.flights, military: layers.military } as AircraftLayers,
+      context: layers['military-awareness'] as GlobalContextLayer | undefined,
       ground: parts.surface.controlServices,
       regional: parts.requestServices.regional,
     };

@@ -43,7 +43,7 @@ export const contextModes: ShellSubject = {
       lifetime,
       claimVisualAuthority,
       showToast,
-      installations: layers.militaryInstallationsLayer as SearchableInstallations | undefined,
+      installations: layers['military-installations'] as SearchableInstallations | undefined,
       readDataManager: () => bindings.dataManager,
       expandPanel: () => panels.setPanelCollapsed('global-context-panel', false, { explicit: true }),
     });

@@ -6,7 +6,7 @@ import type { ShellSubject } from '../shellSubject.ts';
 
 export const infrastructure: ShellSubject = {
   setUp({ viewer, layers, lifetime }) {
-    const layer = layers.militaryAwarenessLayer as GlobalContextLayer | undefined;
+    const layer = layers['military-awareness'] as GlobalContextLayer | undefined;
     const panel = document.getElementById('military-awareness-panel');
     if (!layer || !panel) return;
     const view = createAwarenessView({

@@ -5,13 +5,13 @@ import type { ShellSubject } from '../shellSubject.ts';
 /** The card of the user's own receiver, which the Local ADS-B layer owns. */
 export const localReceiver: ShellSubject = {
   connect(parts, dataManager) {
-    const layer = parts.layers.localAdsbLayer as LocalAdsbLayer | undefined;
+    const layer = parts.layers['local-adsb'] as LocalAdsbLayer | undefined;
     if (!layer?.receiver) return;
     parts.localSdrControls?.destroy();
     parts.localSdrControls = new LocalSdrControls({
       receiver: layer.receiver,
       feeds: layer.feeds,
-      radio: parts.layers.radioLayer as InternetRadio | undefined,
+      radio: parts.layers.radio as InternetRadio | undefined,
       actions: {
         isLocalAdsbEnabled: () => dataManager.isEnabled(layer.id),
         setLocalAdsbEnabled: (on) => dataManager.setEnabled(layer.id, on, { origin: 'user' }),

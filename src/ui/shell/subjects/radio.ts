@@ -4,7 +4,7 @@ import type { ShellSubject } from '../shellSubject.ts';
 
 export const radio: ShellSubject = {
   connect(parts, dataManager) {
-    const layer = parts.layers.radioLayer as RadioLayer | undefined;
+    const layer = parts.layers.radio as RadioLayer | undefined;
     if (!layer || !document.getElementById('radio-panel')) return;
     parts.radioControls?.destroy();
     parts.radioControls = createRadioControls({

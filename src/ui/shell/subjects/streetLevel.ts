@@ -9,7 +9,7 @@ const PANEL_ID = 'street-level-panel';
 export const streetLevel: ShellSubject = {
   setUp(parts) {
     const { navigation } = parts;
-    const layer = parts.layers.streetLevelLayer as StreetLevelLayer | undefined;
+    const layer = parts.layers['street-level'] as StreetLevelLayer | undefined;
     const root = document.getElementById(PANEL_ID);
     if (!layer || !root) return;
     layer.hearHandoffs((listener) => navigation.subscribeCameraHandoff(listener));

@@ -23,15 +23,15 @@ import { toggleCctvEnabled } from './cctv.ts';
 
 /** In the order in which Detection asks them. */
 const DETECTABLE_LAYERS = [
-  'trafficLayer',
-  'flightsLayer',
-  'militaryFlightsLayer',
-  'localAdsbLayer',
-  'satellitesLayer',
-  'cctvLayer',
-  'bikeshareLayer',
-  'transitLayer',
-  'aisLiveVesselsLayer',
+  'traffic',
+  'flights',
+  'military',
+  'local-adsb',
+  'satellites',
+  'cctv',
+  'bikeshare',
+  'transit',
+  'ais-live-vessels',
 ] as const;
 
 const HUD_KNOWN_POINTS = Object.values(CITY_POIS).flatMap(({ name: city, pois }) =>
