@@ -4,6 +4,7 @@ import type { GlobeViewer } from '../engine/globeViewer.ts';
 import { listenToScene } from '../engine/sceneEvents.ts';
 import { pause } from '../lib/abort.ts';
 import { CONTEXT_ANCHOR_LAYERS } from './contextAnchors.ts';
+import { type FollowedLayer, followedLayerOfKind } from './followedLayers.ts';
 import { heightAboveGround } from './ground/heightAboveGround.ts';
 import type { TerrainHeights } from './ground/terrainHeights.ts';
 import { navigation } from './navigation.ts';
@@ -15,7 +16,6 @@ const EMBED_VIEW_APPLIED_MESSAGE = 'zlm:view-applied';
 /** To the embedding page: views are welcome now. */
 const EMBED_READY_MESSAGE = 'zlm:ready';
 
-const FOLLOW_KIND_LAYERS = { aircraft: 'flights', military_aircraft: 'military', satellite: 'satellites' } as const;
 /** A feed may need several rounds before it knows an aircraft. */
 const FOLLOW_RETRY_ATTEMPTS = 20;
 const FOLLOW_RETRY_INTERVAL_MS = 1000;
@@ -39,7 +39,7 @@ export interface EmbedView {
   readonly style: string | null;
   readonly map: string | null;
   readonly follow: {
-    readonly kind: keyof typeof FOLLOW_KIND_LAYERS;
+    readonly kind: FollowedLayer['kind'];
     readonly id: string;
     readonly cockpit?: boolean;
   } | null;
@@ -209,7 +209,7 @@ export async function applyEmbedView(
   }
   if (!view.follow) return steps;
 
-  const layerId = FOLLOW_KIND_LAYERS[view.follow.kind];
+  const { layerId } = followedLayerOfKind(view.follow.kind);
   const query = view.follow.id;
   const tryToFollow = async () => {
     const result = await run('track_entity', { query, layerId }).catch(() => null);

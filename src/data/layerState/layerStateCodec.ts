@@ -1,3 +1,4 @@
+import { FOLLOWED_LAYERS } from '../../app/followedLayers.ts';
 import { absentValueOf, normalizeOwnerOptions, type OptionValue, optionSpecs } from './optionSpecs.ts';
 import { LAYER_OPTION_OWNERS, REGISTERED_LAYER_IDS, REGISTRY_BY_ID, REGISTRY_BY_TOKEN } from './registry.ts';
 
@@ -19,13 +20,6 @@ export interface LayerState {
   options: Record<string, LayerOptions>;
 }
 
-/** The options that follow one object with the camera; a state follows at most one. */
-const FOLLOWS = [
-  { layerId: 'flights', owner: 'flights', key: 'selectedFlightsTrackingId' },
-  { layerId: 'military', owner: 'flights', key: 'selectedMilitaryTrackingId' },
-  { layerId: 'satellites', owner: 'satellites', key: 'selectedSatTrackingId' },
-] as const;
-
 export function createDefaultLayerState(): LayerState {
   return normalizeLayerState(null);
 }
@@ -43,11 +37,11 @@ export function normalizeLayerState(value: unknown): LayerState {
     ]),
   );
 
-  for (const { layerId, owner, key } of FOLLOWS) {
-    if (!wanted.has(layerId)) options[owner]![key] = null;
+  for (const { layerId, optionOwner, optionKey } of FOLLOWED_LAYERS) {
+    if (!wanted.has(layerId)) options[optionOwner]![optionKey] = null;
   }
-  if (FOLLOWS.filter(({ owner, key }) => options[owner]![key] !== null).length > 1) {
-    for (const { owner, key } of FOLLOWS) options[owner]![key] = null;
+  if (FOLLOWED_LAYERS.filter(({ optionOwner, optionKey }) => options[optionOwner]![optionKey] !== null).length > 1) {
+    for (const { optionOwner, optionKey } of FOLLOWED_LAYERS) options[optionOwner]![optionKey] = null;
   }
   return { version: LAYER_STATE_VERSION, enabledLayerIds, options };
 }

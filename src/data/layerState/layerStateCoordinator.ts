@@ -1,4 +1,5 @@
 import { messageOf } from '../../../contract/messageOf.ts';
+import { FOLLOWED_LAYERS, followedLayer } from '../../app/followedLayers.ts';
 import { type SafeStorage, safeStorage } from '../../lib/storage.ts';
 import type { DataManager } from '../manager/dataManager.ts';
 import type { CancellationReason, DataChangeEvent, LayerRestoreResult } from '../manager/managerEvents.ts';
@@ -21,12 +22,7 @@ import {
   type LayerStateRow,
   REGISTRY_BY_ID,
 } from './registry.ts';
-import {
-  createSharedTracking,
-  SHARE_TRACKING_RESTORE_POLICIES,
-  type SharedTracking,
-  type TrackingRestoreStatus,
-} from './sharedTracking.ts';
+import { createSharedTracking, type SharedTracking, type TrackingRestoreStatus } from './sharedTracking.ts';
 
 /** Where the layer state of this page came from. A link without usable layers gives the defaults. */
 export type LayerStateSource = 'defaults' | 'share' | 'local' | 'legacy-share';
@@ -221,7 +217,7 @@ export class LayerStateCoordinator {
     const enabledLayerIds = this.#options.shownMode?.readLayerIds();
     const state = this.getDurableState();
     if (!enabledLayerIds) return state;
-    for (const [layerId, { optionOwner, optionKey }] of Object.entries(SHARE_TRACKING_RESTORE_POLICIES)) {
+    for (const { layerId, optionOwner, optionKey } of FOLLOWED_LAYERS) {
       const followed = this.#dataManager.getLayerParams(layerId)?.[optionKey];
       const awaited = this.#modeFollow?.options[optionOwner]?.[optionKey];
       state.options[optionOwner]![optionKey] = (followed as OptionValue | undefined) ?? awaited ?? null;
@@ -271,7 +267,7 @@ export class LayerStateCoordinator {
         errorClass: 'cancelled',
       };
     }
-    for (const { optionKey } of Object.values(SHARE_TRACKING_RESTORE_POLICIES)) delete options[optionKey];
+    for (const { optionKey } of FOLLOWED_LAYERS) delete options[optionKey];
     const accepted =
       Object.keys(options).length === 0 || this.#dataManager.setLayerParams(id, options, { origin }) === true;
     const result = await this.#dataManager.restoreLayerState(id, { enabled, params: null }, { origin, signal });
@@ -310,12 +306,12 @@ export class LayerStateCoordinator {
 
   #onChange(event: DataChangeEvent): void {
     const { layerId } = event;
-    if (event.type === 'visibility' && !event.enabled && layerId in SHARE_TRACKING_RESTORE_POLICIES) {
+    if (event.type === 'visibility' && !event.enabled && followedLayer(layerId)) {
       this.#tracking.revoke('owner-layer-disabled');
     }
     if (!('origin' in event) || !isExplicitLayerStateOrigin(event.origin)) return;
     if (event.type === 'params-requested') {
-      if (layerId in SHARE_TRACKING_RESTORE_POLICIES) this.#tracking.revoke('superseded-by-explicit-params');
+      if (followedLayer(layerId)) this.#tracking.revoke('superseded-by-explicit-params');
     } else if (event.type === 'visibility') {
       this.#giveWay(layerId, 'superseded-by-explicit-visibility');
       if (!REGISTRY_BY_ID.has(layerId)) return;
@@ -337,7 +333,7 @@ export class LayerStateCoordinator {
     const changes: Record<string, OptionValue> = {};
     for (const spec of optionSpecs(owner)) {
       const { key } = spec;
-      const isOwnFollow = key === SHARE_TRACKING_RESTORE_POLICIES[layerId]?.optionKey;
+      const isOwnFollow = key === followedLayer(layerId)?.optionKey;
       const value =
         isOwnFollow || Object.hasOwn(requestedParams, key)
           ? params[key]
@@ -356,7 +352,7 @@ export class LayerStateCoordinator {
   /** The user's word on a layer ends what a restore still does with it. */
   #giveWay(layerId: string, reason: string): void {
     this.#restoreControllers.get(layerId)?.abort(reason);
-    if (!(layerId in SHARE_TRACKING_RESTORE_POLICIES)) return;
+    if (!followedLayer(layerId)) return;
     this.#tracking.revoke(reason);
     this.#endModeFollow();
   }

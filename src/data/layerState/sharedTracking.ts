@@ -1,40 +1,11 @@
 import { messageOf } from '../../../contract/messageOf.ts';
+import { FOLLOWED_LAYERS, type FollowedLayer } from '../../app/followedLayers.ts';
 import { joinSignals } from '../../lib/abort.ts';
 import type { DataManager } from '../manager/dataManager.ts';
 import type { TrackingTargetResult } from '../manager/managerEvents.ts';
 import type { LayerState } from './layerStateCodec.ts';
 
-/** How long a shared follow waits for an object that isn't there yet, and what the user hears it called. */
-export interface ShareTrackingPolicy {
-  readonly optionOwner: string;
-  readonly optionKey: string;
-  readonly expiryWindowMs: number;
-  readonly label: string;
-}
-
-export const SHARE_TRACKING_RESTORE_POLICIES: Readonly<Record<string, ShareTrackingPolicy>> = Object.freeze({
-  flights: {
-    optionOwner: 'flights',
-    optionKey: 'selectedFlightsTrackingId',
-    expiryWindowMs: 90_000,
-    label: 'flight',
-  },
-  military: {
-    optionOwner: 'flights',
-    optionKey: 'selectedMilitaryTrackingId',
-    expiryWindowMs: 45_000,
-    label: 'military flight',
-  },
-  satellites: {
-    optionOwner: 'satellites',
-    optionKey: 'selectedSatTrackingId',
-    expiryWindowMs: 300_000,
-    label: 'satellite',
-  },
-});
-
-interface ShareTrackingTarget extends ShareTrackingPolicy {
-  readonly layerId: string;
+interface ShareTrackingTarget extends FollowedLayer {
   readonly targetId: string | number;
 }
 
@@ -50,7 +21,7 @@ type TrackingClassification =
 /** How the restore of a shared follow stands. */
 export interface TrackingRestoreStatus
   extends Partial<Omit<TrackingTargetResult, 'status' | 'targetId'>>,
-    Partial<ShareTrackingTarget> {
+    Partial<Omit<ShareTrackingTarget, 'layerId'>> {
   readonly status: TrackingTargetResult['status'] | 'pending' | 'skipped';
   readonly classification?: TrackingClassification;
   readonly reason?: string;
@@ -239,9 +210,9 @@ export function createSharedTracking({
 
   function readTarget(): ShareTrackingTarget | null {
     const state = readRestoredState();
-    for (const [layerId, policy] of Object.entries(SHARE_TRACKING_RESTORE_POLICIES)) {
-      const targetId = state?.options[policy.optionOwner]?.[policy.optionKey];
-      if (typeof targetId === 'string' || typeof targetId === 'number') return { layerId, targetId, ...policy };
+    for (const layer of FOLLOWED_LAYERS) {
+      const targetId = state?.options[layer.optionOwner]?.[layer.optionKey];
+      if (typeof targetId === 'string' || typeof targetId === 'number') return { ...layer, targetId };
     }
     return null;
   }

@@ -1,4 +1,5 @@
 import { Matrix4 } from '@cesium/engine';
+import { FOLLOWED_LAYERS } from '../../app/followedLayers.ts';
 import type { Kept, MoveOptions, Navigation, NavigationTicket } from '../../app/navigation.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { freeCamera } from '../../overlay/camera/takeCamera.ts';
@@ -208,13 +209,8 @@ export class NavigationCoordinator implements Navigation {
   #cancelPendingSelection(): void {
     const { cancelShareSelection, getDataManager } = this.#options;
     const origin = 'tool';
-    const follows = [
-      { layerId: 'flights', key: 'selectedFlightsTrackingId' },
-      { layerId: 'military', key: 'selectedMilitaryTrackingId' },
-      { layerId: 'satellites', key: 'selectedSatTrackingId' },
-    ] as const;
     const cleared = cancelShareSelection?.() === true;
-    for (const { layerId } of follows) {
+    for (const { layerId } of FOLLOWED_LAYERS) {
       attempt(() =>
         this.#tracking[layerId]?.cancelPendingTrackingRestore?.({
           origin,
@@ -224,9 +220,9 @@ export class NavigationCoordinator implements Navigation {
     }
     if (cleared) return;
     // A follow that is kept but never began would otherwise come back at the next visit.
-    for (const { layerId, key } of follows) {
+    for (const { layerId, optionKey } of FOLLOWED_LAYERS) {
       if (!attempt(() => this.#tracking[layerId]?.getTrackedInfo?.()))
-        getDataManager?.()?.setLayerParams(layerId, { [key]: null }, { origin });
+        getDataManager?.()?.setLayerParams(layerId, { [optionKey]: null }, { origin });
     }
   }
 }

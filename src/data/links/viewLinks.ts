@@ -1,4 +1,5 @@
 import { deepFreeze } from '../../../contract/values.ts';
+import { FOLLOWED_LAYERS, type FollowedLayer, followedLayerOfKind } from '../../app/followedLayers.ts';
 import type { MapStackId } from '../../app/mapStacks/mapStackState.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { createDefaultLayerState, encodeLayerStateParams } from '../layerState/layerStateCodec.ts';
@@ -21,24 +22,7 @@ const VIEW_LINK_MAP_STACKS: readonly MapStackId[] = Object.freeze([
 const VIEW_LINK_ANNOTATION_TYPES = Object.freeze(['pin', 'highlight', 'area', 'arrow', 'route', 'label'] as const);
 const VIEW_LINK_ANNOTATION_COLORS = Object.freeze(['primary', 'amber', 'cyan', 'green', 'red'] as const);
 
-/** What a view can follow, the option that keeps it, and whether it has a cockpit. */
-const VIEW_LINK_FOLLOW_KINDS = Object.freeze({
-  aircraft: { layerId: 'flights', optionOwner: 'flights', optionKey: 'selectedFlightsTrackingId', cockpit: true },
-  military_aircraft: {
-    layerId: 'military',
-    optionOwner: 'flights',
-    optionKey: 'selectedMilitaryTrackingId',
-    cockpit: true,
-  },
-  satellite: {
-    layerId: 'satellites',
-    optionOwner: 'satellites',
-    optionKey: 'selectedSatTrackingId',
-    cockpit: false,
-  },
-});
-type ViewLinkFollowKind = keyof typeof VIEW_LINK_FOLLOW_KINDS;
-const VIEW_LINK_FOLLOW_KIND_NAMES = Object.freeze(Object.keys(VIEW_LINK_FOLLOW_KINDS) as readonly ViewLinkFollowKind[]);
+const VIEW_LINK_FOLLOW_KINDS: readonly FollowedLayer['kind'][] = FOLLOWED_LAYERS.map(({ kind }) => kind);
 
 /** A view as the agent tools and embedding pages describe it. */
 export interface ViewLink {
@@ -52,7 +36,7 @@ export interface ViewLink {
   readonly layers: readonly string[];
   readonly style: string | null;
   readonly map: MapStackId | null;
-  readonly follow: { readonly kind: ViewLinkFollowKind; readonly id: string; readonly cockpit?: true } | null;
+  readonly follow: { readonly kind: FollowedLayer['kind']; readonly id: string; readonly cockpit?: true } | null;
   readonly annotations: readonly ViewAnnotation[];
 }
 
@@ -139,7 +123,7 @@ export const VIEW_LINK_SCHEMA = deepFreeze({
     description:
       'An entity the camera follows: an aircraft or military aircraft by ICAO 24-bit address, or a satellite by NORAD catalog number. Its layer is turned on.',
     properties: {
-      kind: { type: 'string', enum: VIEW_LINK_FOLLOW_KIND_NAMES },
+      kind: { type: 'string', enum: VIEW_LINK_FOLLOW_KINDS },
       id: { type: 'string', pattern: '^[0-9A-Za-z~_-]{1,16}$' },
       cockpit: {
         type: 'boolean',
@@ -161,7 +145,7 @@ export function normalizeView(view: unknown): ViewLink {
   if (style != null && !isOneOf(VIEW_LINK_STYLES, style)) throw new TypeError(`Unknown view style: ${nameOf(style)}`);
   if (map != null && !isOneOf(VIEW_LINK_MAP_STACKS, map)) throw new TypeError(`Unknown view map: ${nameOf(map)}`);
   const followed = follow == null ? null : normalizeFollow(follow);
-  const wanted = new Set<unknown>([...layers, followed && VIEW_LINK_FOLLOW_KINDS[followed.kind].layerId]);
+  const wanted = new Set<unknown>([...layers, followed && followedLayerOfKind(followed.kind).layerId]);
 
   return deepFreeze({
     camera: {
@@ -225,7 +209,7 @@ function viewLinkHashParams({ camera, layers, style, map, follow, annotations }:
   if (layers.length > 0) {
     const state = { ...createDefaultLayerState(), enabledLayerIds: [...layers] };
     if (follow) {
-      const { optionOwner, optionKey } = VIEW_LINK_FOLLOW_KINDS[follow.kind];
+      const { optionOwner, optionKey } = followedLayerOfKind(follow.kind);
       state.options[optionOwner]![optionKey] = follow.id;
     }
     encodeLayerStateParams(params, state);
@@ -250,8 +234,8 @@ export function parseHashAnnotations(params: URLSearchParams): readonly ViewAnno
 
 function normalizeFollow(follow: unknown): NonNullable<ViewLink['follow']> {
   const { kind, id, cockpit } = Object(follow) as Record<string, unknown>;
-  if (!isOneOf(VIEW_LINK_FOLLOW_KIND_NAMES, kind)) throw new TypeError(`Cannot follow a ${nameOf(kind)}`);
-  if (cockpit === true && !VIEW_LINK_FOLLOW_KINDS[kind].cockpit) {
+  if (!isOneOf(VIEW_LINK_FOLLOW_KINDS, kind)) throw new TypeError(`Cannot follow a ${nameOf(kind)}`);
+  if (cockpit === true && !followedLayerOfKind(kind).hasCockpit) {
     throw new TypeError(`A ${kind} has no cockpit view`);
   }
   if (id == null || id === '') throw new TypeError(`Name the ${kind} to follow`);

@@ -1,5 +1,6 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import { CONTEXT_ANCHOR_LAYERS } from '../../app/contextAnchors.ts';
+import { FOLLOWED_LAYERS } from '../../app/followedLayers.ts';
 import type { LayerParams } from '../../data/dataLayer.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type {
@@ -18,7 +19,7 @@ import type { SceneShell } from './sceneShell.ts';
 import { controlsOf, type LayerStateOptions, type SceneSeekState, type SceneTimeline } from './sceneTimeline.ts';
 
 /** A shot never starts to follow what was followed when it was captured. */
-const TRACKING_SELECTION_PARAMS = ['selectedFlightsTrackingId', 'selectedMilitaryTrackingId', 'selectedSatTrackingId'];
+const TRACKING_SELECTION_PARAMS = FOLLOWED_LAYERS.map(({ optionKey }) => optionKey);
 /**
  * Params that would do more than show something. The Global Context, once it isn't `passive`, picks an aircraft and
  * takes the camera from the film. A camera's `calibration` can overwrite the one that the user saved.

@@ -7,10 +7,10 @@ import { textOf } from './args.ts';
 
 /** In the order in which they are searched. */
 export const TRACKABLE_LAYERS = [
-  { layerId: 'flights', kind: 'aircraft', trackingParam: 'selectedFlightsTrackingId' },
-  { layerId: 'military', kind: 'aircraft', trackingParam: 'selectedMilitaryTrackingId' },
-  { layerId: 'ais-live-vessels', kind: 'vessel', trackingParam: null },
-  { layerId: 'satellites', kind: 'satellite', trackingParam: 'selectedSatTrackingId' },
+  { layerId: 'flights', kind: 'aircraft' },
+  { layerId: 'military', kind: 'aircraft' },
+  { layerId: 'ais-live-vessels', kind: 'vessel' },
+  { layerId: 'satellites', kind: 'satellite' },
 ] as const;
 
 export const AIRCRAFT_LAYERS: readonly string[] = ['flights', 'military'];

@@ -1,3 +1,4 @@
+import { FOLLOWED_LAYERS, followedLayer } from '../../app/followedLayers.ts';
 import type { ChangeOrigin } from '../../data/dataLayer.ts';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import type { ShareRestoreCoordinator } from '../../data/links/shareRestoreCoordinator.ts';
@@ -36,13 +37,6 @@ export interface DataBindingsOptions {
   readonly feedback: LoadingFeedback;
   readonly restore: ShareRestoreCoordinator;
 }
-
-/** Where a layer keeps the object that it follows. At most one layer follows at a time. */
-const FOLLOW_PARAMS = {
-  flights: { key: 'selectedFlightsTrackingId', normalize: normalizeAddress },
-  military: { key: 'selectedMilitaryTrackingId', normalize: normalizeAddress },
-  satellites: { key: 'selectedSatTrackingId', normalize: normalizeCatalogNumber },
-} as const;
 
 /** Joins the page's controls to the data manager, and the choices made on the globe to what links remember. */
 export class DataBindings {
@@ -114,25 +108,22 @@ export class DataBindings {
   /** The layer has followed the choice already; the data manager learns that the user wants it so. */
   #keepSelection({ origin = 'programmatic', layerId, id }: AwarenessSelection): void {
     const manager = this.#dataManager;
-    if (!manager || !['user', 'voice', 'tool'].includes(origin) || !isFollowing(layerId)) return;
-    const { key, normalize } = FOLLOW_PARAMS[layerId];
-    const target = normalize(id);
+    if (!manager || !['user', 'voice', 'tool'].includes(origin)) return;
+    const key = followedLayer(layerId)?.optionKey;
+    if (!key) return;
+    const target = layerId === 'satellites' ? normalizeCatalogNumber(id) : normalizeAddress(id);
     if (target === null) {
       manager.adoptLayerParams(layerId, { [key]: null }, { origin });
       return;
     }
     if (manager.adoptLayerVisibility(layerId, true, { origin, adoptedFromSelection: true }) === false) return;
-    for (const other of Object.keys(FOLLOW_PARAMS).filter(isFollowing)) {
-      if (other !== layerId && manager.layers.has(other)) {
-        manager.setLayerParams(other, { [FOLLOW_PARAMS[other].key]: null }, { origin });
+    for (const other of FOLLOWED_LAYERS) {
+      if (other.layerId !== layerId && manager.layers.has(other.layerId)) {
+        manager.setLayerParams(other.layerId, { [other.optionKey]: null }, { origin });
       }
     }
     manager.adoptLayerParams(layerId, { [key]: target }, { origin });
   }
-}
-
-function isFollowing(layerId: string): layerId is keyof typeof FOLLOW_PARAMS {
-  return Object.hasOwn(FOLLOW_PARAMS, layerId);
 }
 
 function normalizeCatalogNumber(id: unknown): number | null {

@@ -1,3 +1,4 @@
+import { followedLayer } from '../../../app/followedLayers.ts';
 import type { createFirmsLayer } from '../../../layers/fires/active/firmsLayer.ts';
 import type { AisVesselsLayer } from '../../../layers/vessels/vesselsLayer.ts';
 import { attempt } from '../../../lib/attempt.ts';
@@ -91,7 +92,7 @@ function flyToStrongestFire(query: string, page: ToolPage): VoiceToolResult {
 export function stopAllTracking({ viewer, dataManager }: ToolPage): VoiceToolResult {
   const released: string[] = [];
   const failedLayerIds: string[] = [];
-  for (const { layerId, kind, trackingParam } of TRACKABLE_LAYERS) {
+  for (const { layerId, kind } of TRACKABLE_LAYERS) {
     const layer = layerOf(dataManager, layerId);
     if (!layer) continue;
     const isReleased = attempt(() => {
@@ -100,8 +101,8 @@ export function stopAllTracking({ viewer, dataManager }: ToolPage): VoiceToolRes
       released.push(layerId);
       return true;
     });
-    const isForgotten =
-      !trackingParam || attempt(() => dataManager.setLayerParams(layerId, { [trackingParam]: null }, BY_VOICE));
+    const key = followedLayer(layerId)?.optionKey;
+    const isForgotten = !key || attempt(() => dataManager.setLayerParams(layerId, { [key]: null }, BY_VOICE));
     if (!isReleased || !isForgotten) failedLayerIds.push(layerId);
   }
   viewer.trackedEntity = undefined;
