@@ -8,7 +8,7 @@ import {
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { DrapedFrame } from './drapedFrame.ts';
-import type { FrameId } from './weatherRenderer.ts';
+import type { FrameId } from './renderer.ts';
 
 const RADAR = { snapshot: { product: 'radar' }, time: '2026-01-01T00:00:00.000Z' } as FrameId;
 

@@ -11,8 +11,8 @@ import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { limitImageryRequests } from '../../../engine/tileRequests.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { discardImageryLayer, IMAGERY_PRIORITIES, orderImageryLayers } from '../imageryOrder.ts';
-import { applyCloudFilter } from './frameImages.ts';
-import type { FrameId } from './weatherRenderer.ts';
+import { applyCloudFilter } from './frameDownload.ts';
+import type { FrameId } from './renderer.ts';
 
 const MAX_RETRIES = 3;
 /** Longer than for map tiles: for the first tile the server fetches the whole frame, which may take it 25 s. */

@@ -13,17 +13,10 @@ import { assignChanged } from '../../../lib/reconcile.ts';
 import { fetchWeather } from '../weatherRequests.ts';
 import { viewBounds } from '../weatherView.ts';
 import { DrapedFrame } from './drapedFrame.ts';
-import { fetchWeatherFrameImage, type InfraredMode } from './frameImages.ts';
+import { fetchWeatherFrameImage, type InfraredMode } from './frameDownload.ts';
+import { FrameLoader, Prefetcher } from './frameLoader.ts';
 import { createMosaicImageryProvider, createTileProvider, TILE_SIZE, tileUrl } from './frameProviders.ts';
-import {
-  DEFAULT_ALPHA,
-  type FrameId,
-  FrameLoader,
-  isSameFrame,
-  Prefetcher,
-  type RendererOptions,
-  type WeatherRenderer,
-} from './weatherRenderer.ts';
+import { DEFAULT_ALPHA, type FrameId, isSameFrame, type RendererOptions, type WeatherRenderer } from './renderer.ts';
 import { weatherTileUrlTemplate } from './weatherSource.ts';
 
 const MAX_MOSAICS = 6;

@@ -5,9 +5,9 @@ import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { orderImageryLayers } from '../imageryOrder.ts';
 import { createWeatherClock } from '../weatherClock.ts';
 import { chooseDetailWindow } from './detailWindow.ts';
-import { cloudBrightnessFilter } from './frameImages.ts';
+import { cloudBrightnessFilter } from './frameDownload.ts';
+import type { RendererDiagnostics, WeatherRenderer } from './renderer.ts';
 import { createWeatherImageryLayer } from './weatherImageryLayer.ts';
-import type { RendererDiagnostics, WeatherRenderer } from './weatherRenderer.ts';
 import { createWeatherSource, validateWeatherManifest, weatherImageUrl } from './weatherSource.ts';
 
 const CONUS = { west: -130, south: 20, east: -60, north: 55 };

@@ -9,7 +9,7 @@ import {
   noFrameText,
   type WeatherRowControls,
 } from '../weatherCard.ts';
-import { type InfraredMode, isCloudProduct } from './frameImages.ts';
+import { type InfraredMode, isCloudProduct } from './frameDownload.ts';
 import { PRODUCT_TRAITS } from './productTexts.ts';
 
 export interface ImageryParams {

@@ -3,18 +3,10 @@ import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { createWeatherShellSurface, SHELL_HEIGHTS_M, type ShellSurface } from '../shellSurface.ts';
 import { viewBounds } from '../weatherView.ts';
 import { chooseDetailWindow, windowWithin } from './detailWindow.ts';
+import { BackgroundJob, FrameLoader, Prefetcher } from './frameLoader.ts';
 import { toRectangle } from './frameProviders.ts';
-import { createShellImages, fitTextureSize, imageKey } from './shellImages.ts';
-import {
-  BackgroundJob,
-  DEFAULT_ALPHA,
-  type FrameId,
-  FrameLoader,
-  isSameFrame,
-  Prefetcher,
-  type RendererOptions,
-  type WeatherRenderer,
-} from './weatherRenderer.ts';
+import { DEFAULT_ALPHA, type FrameId, isSameFrame, type RendererOptions, type WeatherRenderer } from './renderer.ts';
+import { createShellImageCache, fitTextureSize, imageKey } from './shellImageCache.ts';
 import { boundsKey } from './weatherSource.ts';
 
 /** Shows frames on a shell above 3D tiles: the whole frame, and for radar a sharper window where the camera looks. */
@@ -23,7 +15,7 @@ export function createShellWeatherRenderer(options: RendererOptions): WeatherRen
   const loader = new FrameLoader(options);
   const prefetcher = new Prefetcher(timeoutMs);
   const detailJob = new BackgroundJob(timeoutMs);
-  const images = createShellImages(() => [shown && imageKey(shown.frame), detail?.key], fetchImpl);
+  const images = createShellImageCache(() => [shown && imageKey(shown.frame), detail?.key], fetchImpl);
   let shown: { frame: FrameId; surface: ShellSurface } | null = null;
   /** Where detail is wanted, and the detail on show, which may still be that of the frame before. */
   let box: WeatherBounds | null = null;

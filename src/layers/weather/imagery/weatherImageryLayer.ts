@@ -11,12 +11,12 @@ import { flyToWeather, LayerLinks } from '../layerLinks.ts';
 import { createWeatherClock, type WeatherClock, type WeatherProduct } from '../weatherClock.ts';
 import { NewestRequest } from '../weatherRequests.ts';
 import { mapCentre } from '../weatherView.ts';
-import { isCloudProduct } from './frameImages.ts';
+import { isCloudProduct } from './frameDownload.ts';
 import { toRectangle } from './frameProviders.ts';
 import { type ImageryParams, imageryRowControls, isOutsideCoverage } from './imageryCard.ts';
 import { PRODUCT_TRAITS } from './productTexts.ts';
-import type { WeatherRenderer } from './weatherRenderer.ts';
-import { createWeatherRendering } from './weatherRendering.ts';
+import type { WeatherRenderer } from './renderer.ts';
+import { createWeatherRendering } from './rendererChoice.ts';
 import type { WeatherSource } from './weatherSource.ts';
 
 const KINDS = {

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { type FrameId, FrameLoader, type RendererOptions } from './weatherRenderer.ts';
+import { FrameLoader } from './frameLoader.ts';
+import type { FrameId, RendererOptions } from './renderer.ts';
 
 const FRAME = { snapshot: { product: 'radar', bounds: {} }, time: '2026-01-01T00:00:00.000Z' } as FrameId;
 

@@ -1,6 +1,6 @@
 import { createGlobeWeatherRenderer } from './globeRenderer.ts';
+import { DEFAULT_ALPHA, type FrameId, type RendererOptions, type WeatherRenderer } from './renderer.ts';
 import { createShellWeatherRenderer } from './shellRenderer.ts';
-import { DEFAULT_ALPHA, type FrameId, type RendererOptions, type WeatherRenderer } from './weatherRenderer.ts';
 
 /** Sends frames to the globe or, over 3D tiles, to a shell, and carries the last frame over when the map changes. */
 export function createWeatherRendering(options: RendererOptions): WeatherRenderer {

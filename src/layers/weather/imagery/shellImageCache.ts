@@ -5,8 +5,8 @@ import {
   type WeatherBounds,
 } from '../../../../contract/weather.ts';
 import { maxTextureSize } from '../../../engine/textureLimits.ts';
-import { fetchWeatherFrameImage, isCloudProduct } from './frameImages.ts';
-import type { FrameId } from './weatherRenderer.ts';
+import { fetchWeatherFrameImage, isCloudProduct } from './frameDownload.ts';
+import type { FrameId } from './renderer.ts';
 import { boundsKey } from './weatherSource.ts';
 
 const MAX_IMAGE_BYTES = 16 * 1024 ** 2;
@@ -28,7 +28,7 @@ export function fitTextureSize(size: ImageSize, limit = maxTextureSize()): Image
 }
 
 /** The decoded images that were used last, as many as fit. Those that `inUse` names always stay. */
-export function createShellImages(inUse: () => readonly unknown[], fetchImpl?: typeof fetch) {
+export function createShellImageCache(inUse: () => readonly unknown[], fetchImpl?: typeof fetch) {
   const images = new Map<string, HTMLCanvasElement>();
   const bytes = () => [...images.values()].reduce((sum, { width, height }) => sum + 4 * width * height, 0);
 
