@@ -62,6 +62,12 @@ describe('a view', () => {
     expect(steps.slice(1).every(({ ok }) => ok)).toBe(true);
   });
 
+  test('names a layer that was refused', async () => {
+    const page = tools([], { set_layer_visibility: () => ({ ok: false, error: 'Busy' }) });
+    const steps = await applyEmbedView({ ...VIEW, layers: ['traffic'] }, page);
+    expect(steps[0]).toEqual({ step: 'set_layer_visibility', ok: false, error: 'traffic: Busy' });
+  });
+
   test('ends a context mode first, so that the layers it gives back are switched off too', async () => {
     const enabled = ['satellites'];
     const page = tools(enabled, { set_context_mode: () => void enabled.splice(0, 1, 'traffic') });

@@ -179,6 +179,11 @@ export async function applyEmbedView(
   const step = async (name: string, args: Record<string, unknown> = {}) => {
     steps.push(await runStep(run, name, args));
   };
+  const switchLayer = async (layerId: string, enabled: boolean) => {
+    const result = await runStep(run, 'set_layer_visibility', { layerId, enabled });
+    // Among several layers, the reply has to say which one.
+    steps.push(result.ok ? result : { ...result, error: `${layerId}: ${result.error ?? 'Not switched'}` });
+  };
   const flyCamera = async () => {
     steps.push({ step: 'camera', ok: await flyToEmbedCamera(viewer, view.camera, terrain) });
   };
@@ -192,12 +197,12 @@ export async function applyEmbedView(
   // A mode ends when one of its layers goes off, and would bring the saved layers back in the middle of this view.
   if (hasSavedLayers?.() && layerIds.some(isUnwanted)) await step('set_context_mode', { mode: 'off' });
   for (const layerId of layerIds) {
-    if (isUnwanted(layerId)) await step('set_layer_visibility', { layerId, enabled: false });
+    if (isUnwanted(layerId)) await switchLayer(layerId, false);
   }
   // An anchor layer switches the others off as it comes.
   const isAnchor = (layerId: string) => CONTEXT_ANCHOR_LAYERS.includes(layerId);
   for (const layerId of [...view.layers].sort((a, b) => Number(isAnchor(b)) - Number(isAnchor(a)))) {
-    if (!dataManager.isEnabled(layerId)) await step('set_layer_visibility', { layerId, enabled: true });
+    if (!dataManager.isEnabled(layerId)) await switchLayer(layerId, true);
   }
   if (!view.follow) await step('stop_tracking');
   await step('clear_annotations');
