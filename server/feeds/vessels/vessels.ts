@@ -5,7 +5,7 @@ import { readNumber, readPoint } from '../../http/query.ts';
 import { MINUTE_MS, SECOND_MS, type Upstream } from '../../upstream/upstream.ts';
 import type { Feed, FeedServices } from '../feed.ts';
 import { AisConnection } from './aisConnection.ts';
-import { type VesselQuery, VesselStore } from './vesselStore.ts';
+import { HeardVessels, type VesselQuery } from './heardVessels.ts';
 
 const DEFAULT_MAX_ROWS = 12_000;
 const HALF_CIRCUMFERENCE_KM = 20_040;
@@ -78,7 +78,7 @@ export const vessels: Feed = (services) => {
 };
 
 function startListening({ settings, records, log, now, serverSignal }: FeedServices) {
-  const store = new VesselStore(now);
+  const store = new HeardVessels(now);
   const connection = new AisConnection({
     url: settings.addresses.aisStream.replace(/^http/, 'ws'),
     onReport: (report) => store.add(report),

@@ -1,7 +1,7 @@
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Listeners } from '../../lib/listeners.ts';
 import type { ChangeOrigin, DataLayer, LayerParams, SourceAvailability } from '../dataLayer.ts';
-import type { Timers } from './layerHooks.ts';
+import type { Timers } from './hookCalls.ts';
 import { cancelPendingRestore, cancelRestoreFor } from './layerParams.ts';
 import type { ManagerSetting } from './layerRecord.ts';
 import { clearLayers, resolveTrackingTarget, restoreEnabledLayers, restoreLayer } from './layerRestore.ts';

@@ -1,6 +1,6 @@
 import type { ChangeOrigin, LayerParams, LayerParamValue, RestoreCancellation } from '../dataLayer.ts';
 import { isExplicitLayerStateOrigin } from '../layerState/registry.ts';
-import { namedError } from './layerHooks.ts';
+import { namedError } from './hookCalls.ts';
 import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
 
 export interface ParamsIntentResult {

@@ -1,6 +1,6 @@
 import type { Listeners } from '../../lib/listeners.ts';
 import type { DataLayer, SourceAvailability } from '../dataLayer.ts';
-import type { HookSetting } from './layerHooks.ts';
+import type { HookSetting } from './hookCalls.ts';
 import type {
   BeforeDestroyEvent,
   DataActivityEvent,

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import { isAbort, joinSignals } from '../../lib/abort.ts';
-import { callHook } from './layerHooks.ts';
+import { callHook } from './hookCalls.ts';
 import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
 import { readStats, refreshErrorFromStats } from './layerStats.ts';
 import type { RefreshInvalidation } from './managerEvents.ts';

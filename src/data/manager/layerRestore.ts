@@ -1,7 +1,7 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import { isAbort } from '../../lib/abort.ts';
 import type { ChangeOrigin, LayerParams } from '../dataLayer.ts';
-import { type HookSetting, withinLimit } from './layerHooks.ts';
+import { type HookSetting, withinLimit } from './hookCalls.ts';
 import { clonePlainData, type ParamsIntentResult, paramsRejectedError } from './layerParams.ts';
 import type { ManagedLayer } from './managedLayer.ts';
 import type {

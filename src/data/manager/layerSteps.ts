@@ -1,4 +1,4 @@
-import { type HookCall, type LifecycleHook, runStep } from './layerHooks.ts';
+import { type HookCall, type LifecycleHook, runStep } from './hookCalls.ts';
 import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
 import type { LayerRefresh } from './layerRefresh.ts';
 

@@ -1,5 +1,5 @@
 import { isAbort, joinSignals } from '../../lib/abort.ts';
-import type { LifecycleHook } from './layerHooks.ts';
+import type { LifecycleHook } from './hookCalls.ts';
 import { cancelRestoreFor, type LayerParamsControl, paramsRejectedError } from './layerParams.ts';
 import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
 import type { LayerRefresh } from './layerRefresh.ts';

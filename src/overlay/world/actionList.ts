@@ -1,5 +1,5 @@
-import type { OverlayEntry } from './overlayEntry.ts';
 import type { OverlayLabel } from './overlayLabel.ts';
+import type { SettledEntry } from './settledEntry.ts';
 
 export interface ActionListOptions {
   list: HTMLElement;
@@ -17,7 +17,7 @@ export class ActionList {
   focusedKey: string | null = null;
   readonly #list: HTMLElement;
   readonly #buttons = new Map<string, HTMLButtonElement>();
-  #offered: OverlayEntry[] = [];
+  #offered: SettledEntry[] = [];
 
   constructor({ list, status, onFocus }: ActionListOptions) {
     this.#list = list;
@@ -69,7 +69,7 @@ export class ActionList {
     }
   }
 
-  #buttonFor({ key, accessibilityLabel, selected }: OverlayEntry): HTMLButtonElement {
+  #buttonFor({ key, accessibilityLabel, selected }: SettledEntry): HTMLButtonElement {
     let button = this.#buttons.get(key);
     if (!button) {
       button = document.createElement('button');

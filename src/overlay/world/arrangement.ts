@@ -5,9 +5,9 @@ import { LABEL_ARBITER_TIMING, labelTemporalAlpha, placementOn } from '../labels
 import { CollisionDomain } from './collisionDomain.ts';
 import { leastCovering } from './leastCovering.ts';
 import type { OccluderRect } from './occluders.ts';
-import type { OverlayEntry } from './overlayEntry.ts';
 import type { OverlayLabel, OverlayView } from './overlayLabel.ts';
 import type { OverlaySource } from './overlaySource.ts';
+import type { SettledEntry } from './settledEntry.ts';
 
 /** While the camera moves, places are given out anew as often as this. */
 const CAMERA_SOLVE_INTERVAL_MS = 125;
@@ -89,7 +89,7 @@ export class Arrangement {
   }
 
   /** Keeps the arbiters' memory of a label in step with what its layer publishes. */
-  notePublished(entry: OverlayEntry, before: OverlayEntry | undefined): void {
+  notePublished(entry: SettledEntry, before: SettledEntry | undefined): void {
     if (before && (before.isProtected !== entry.isProtected || before.collisionGroup !== entry.collisionGroup)) {
       this.forget(before);
     }
@@ -99,7 +99,7 @@ export class Arrangement {
   }
 
   /** Lets a label start afresh, as if it had never been on show. */
-  forget({ collisionGroup, key }: OverlayEntry): void {
+  forget({ collisionGroup, key }: SettledEntry): void {
     this.#byGroup.get(collisionGroup)?.arbiter.remove(key);
   }
 

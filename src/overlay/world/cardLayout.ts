@@ -1,6 +1,6 @@
 import { RecentMap } from '../../lib/recentMap.ts';
 import { OVERLAY_CARD_STYLE as STYLE } from '../labels/cardStyles.ts';
-import type { OverlayEntry } from './overlayEntry.ts';
+import type { SettledEntry } from './settledEntry.ts';
 
 /** The measured box of an entry, in CSS pixels before scaling. */
 export interface CardLayout {
@@ -69,18 +69,18 @@ const TRACK: TextLayout = { ...LABEL, headingFont: STYLE.fontTrack };
 
 const MIN_SIDE = 8;
 
-export function isSelected({ selected, variant }: Pick<OverlayEntry, 'selected' | 'variant'>): boolean {
+export function isSelected({ selected, variant }: Pick<SettledEntry, 'selected' | 'variant'>): boolean {
   return selected || variant === 'selected';
 }
 
-function textLayoutOf(entry: OverlayEntry): TextLayout {
+function textLayoutOf(entry: SettledEntry): TextLayout {
   if (entry.variant === 'tracked') return TRACKED;
   if (isSelected(entry)) return SELECTED;
   if (entry.variant === 'track') return TRACK;
   return entry.variant === 'label' ? LABEL : CARD;
 }
 
-export function measureCard(entry: OverlayEntry, widths: TextWidths): CardLayout {
+export function measureCard(entry: SettledEntry, widths: TextWidths): CardLayout {
   if (entry.variant === 'thumbnail') return measureThumbnail(entry);
   const text = textLayoutOf(entry);
   const isTrack = text === TRACK;
@@ -100,7 +100,7 @@ export function measureCard(entry: OverlayEntry, widths: TextWidths): CardLayout
 }
 
 /** A picture with its title below, measured as the publisher says. */
-function measureThumbnail(entry: OverlayEntry): CardLayout {
+function measureThumbnail(entry: SettledEntry): CardLayout {
   const padX = positive(entry.thumbnailPadX);
   const padY = positive(entry.thumbnailPadTop);
   const picture = {

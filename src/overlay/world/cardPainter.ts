@@ -3,8 +3,8 @@ import { smoothstep } from '../../lib/smoothstep.ts';
 import { OVERLAY_CARD_STYLE as STYLE } from '../labels/cardStyles.ts';
 import type { LabelRect } from '../labels/labelGrid.ts';
 import { isSelected } from './cardLayout.ts';
-import type { OverlayEntry } from './overlayEntry.ts';
 import type { OverlayLabel } from './overlayLabel.ts';
+import type { SettledEntry } from './settledEntry.ts';
 
 /** Under a thin bright line, so that it reads on snow as well as on sea. */
 const LEADER_UNDERLAY = 'rgba(4, 12, 16, 0.55)';
@@ -80,7 +80,7 @@ export function paintCard(
 
 function paintPicture(
   ctx: CanvasRenderingContext2D,
-  { image }: OverlayEntry,
+  { image }: SettledEntry,
   x: number,
   y: number,
   w: number,
@@ -173,7 +173,7 @@ const drawingIn = { leader: 0.5, content: 0.5 };
 
 /** The leader is drawn first, ever more slowly; then the card fades in. */
 export function leaderAnimation(
-  { leaderAnimationMs, leaderAnimationStartedAt, leaderDrawRatio }: OverlayEntry,
+  { leaderAnimationMs, leaderAnimationStartedAt, leaderDrawRatio }: SettledEntry,
   now: number,
 ): Readonly<typeof AT_REST> {
   if (leaderAnimationMs === 0) return AT_REST;

@@ -1,8 +1,8 @@
 import { OVERLAY_CARD_STYLE } from '../labels/cardStyles.ts';
 import type { LabelRect } from '../labels/labelGrid.ts';
 import type { Arrangement } from './arrangement.ts';
-import type { OverlayEntry } from './overlayEntry.ts';
 import type { OverlayLabel } from './overlayLabel.ts';
+import type { SettledEntry } from './settledEntry.ts';
 
 /** Cards fainter than this can't be seen, let alone be meant by a click. */
 const FAINTEST_TARGET = 0.05;
@@ -10,7 +10,7 @@ const FAINTEST_TARGET = 0.05;
 export interface OverlayHitFilter {
   sourceId?: string;
   collisionGroup?: string;
-  filter?: (entry: OverlayEntry) => boolean;
+  filter?: (entry: SettledEntry) => boolean;
   /** Takes the nearest card within so many pixels when none lies under the point. */
   reachPx?: number;
 }
@@ -24,7 +24,7 @@ export interface OverlayPaintRect extends LabelRect {
 export interface OverlayHit {
   sourceId: string;
   entryId: string;
-  entry: OverlayEntry;
+  entry: SettledEntry;
   rect: OverlayPaintRect;
 }
 

@@ -9,7 +9,7 @@ import type { StyleLens } from '../styleLens.ts';
 import type { AltitudeScale, DistanceScale } from '../worldOverlayEntry.ts';
 import { type CardLayout, measureCard, type TextWidths } from './cardLayout.ts';
 import type { Horizon, Point } from './horizon.ts';
-import type { OverlayEntry } from './overlayEntry.ts';
+import type { SettledEntry } from './settledEntry.ts';
 
 /** Smaller text can't be read on the map, so distance shrinks it no further. */
 const MIN_READABLE_SCALE = 0.85;
@@ -58,7 +58,7 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
   readonly layerId: string;
   readonly sourceId: string;
   readonly source: LabelSource;
-  entry: OverlayEntry;
+  entry: SettledEntry;
 
   readonly cohortBand = 0;
   readonly cohortHash: number;
@@ -77,7 +77,7 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
   contentAlpha = 0.5;
 
   layout: CardLayout | null = null;
-  #layoutEntry: OverlayEntry | null = null;
+  #layoutEntry: SettledEntry | null = null;
   #layoutFonts = -1;
   /** How far the leader starts from the anchor. */
   leaderOffset = 0.5;
@@ -102,7 +102,7 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
   isLocated = false;
   shownIn = -1;
 
-  constructor(entry: OverlayEntry, source: LabelSource) {
+  constructor(entry: SettledEntry, source: LabelSource) {
     this.key = entry.key;
     this.layerId = entry.source;
     this.sourceId = entry.id;
@@ -225,13 +225,13 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
 }
 
 /** A card that waits for its picture isn't shown yet, unless it is pinned. */
-function hasPicture({ requireImage, pinned, image }: OverlayEntry): boolean {
+function hasPicture({ requireImage, pinned, image }: SettledEntry): boolean {
   if (!requireImage || pinned) return true;
   return image !== null && (!('stamp' in image) || (image.stamp > 0 && Boolean(image.frame)));
 }
 
 /** What was chosen shows wherever it is; all else fades with the keyhole's edge. */
-export function keyholeAlphaAt(entry: OverlayEntry, x: number, y: number, keyhole: KeyholeGeometry): number {
+export function keyholeAlphaAt(entry: SettledEntry, x: number, y: number, keyhole: KeyholeGeometry): number {
   return entry.edgeFade === 'none' || entry.isProtected ? 1 : keyholeLabelAlphaFromGeometry(x, y, keyhole);
 }
 
@@ -275,7 +275,7 @@ function current(value: number | (() => number), most: number): number {
 
 /** Full up to the start of the fade, gone from the largest distance on. */
 export function distanceFade(
-  { minDistance, maxDistance, distanceFadeStartRatio }: OverlayEntry,
+  { minDistance, maxDistance, distanceFadeStartRatio }: SettledEntry,
   distanceM: number,
 ): number {
   if (!(distanceM >= minDistance)) return 0;
@@ -288,7 +288,7 @@ export function distanceFade(
 
 /** Hides what is meant for a high camera from a low one, and fades the rest out as the camera rises. */
 export function altitudeFade(
-  { minAltitude, altitudeFadeStart, altitudeFadeEnd }: OverlayEntry,
+  { minAltitude, altitudeFadeStart, altitudeFadeEnd }: SettledEntry,
   cameraHeightM: number,
 ): number {
   if (!Number.isFinite(cameraHeightM)) return 1;

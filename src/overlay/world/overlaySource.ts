@@ -1,12 +1,12 @@
 import { clamp } from '../../lib/clamp.ts';
 import type { WorldOverlayEntry, WorldOverlaySourceOptions } from '../worldOverlayEntry.ts';
-import { normalizeOverlayEntry, type OverlayEntry } from './overlayEntry.ts';
 import { OverlayLabel } from './overlayLabel.ts';
+import { normalizeOverlayEntry, type SettledEntry } from './settledEntry.ts';
 
 type SourceOptions = Readonly<Required<WorldOverlaySourceOptions>>;
 
 /** Hears of every entry, and of its earlier form if there was one. */
-export type PublishListener = (entry: OverlayEntry, before: OverlayEntry | undefined) => void;
+export type PublishListener = (entry: SettledEntry, before: SettledEntry | undefined) => void;
 
 const DEFAULT_COHORT_LIMIT = 256;
 export const MAX_COHORT_LIMIT = 900;
@@ -87,7 +87,7 @@ export class OverlaySource {
     this.#group();
   }
 
-  #publish(entry: OverlayEntry, known: OverlayLabel | undefined): void {
+  #publish(entry: SettledEntry, known: OverlayLabel | undefined): void {
     this.#onPublish(entry, known?.entry);
     if (known) known.entry = entry;
     this.labels.set(entry.id, known ?? new OverlayLabel(entry, this));

@@ -15,7 +15,6 @@ import {
   type OverlayPaintRect,
   paintRectOf,
 } from './hitTest.ts';
-import { requireSourceId } from './overlayEntry.ts';
 import { OverlaySource } from './overlaySource.ts';
 import { type ContactSonar, OverlayStage } from './overlayStage.ts';
 import {
@@ -25,6 +24,7 @@ import {
   type PaintLaneHandle,
   type PaintLaneOptions,
 } from './paintLanes.ts';
+import { requireSourceId } from './settledEntry.ts';
 
 /**
  * The world overlay carries the labels and cards of all layers on one canvas over the globe. A layer publishes entries

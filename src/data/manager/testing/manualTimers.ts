@@ -1,4 +1,4 @@
-import type { Timers } from '../layerHooks.ts';
+import type { Timers } from '../hookCalls.ts';
 
 /** Timers for tests: time passes only in `pass`, and every promise settles before the next timer fires. */
 export function manualTimers() {

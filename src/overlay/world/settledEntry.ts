@@ -13,7 +13,7 @@ import type { Point } from './horizon.ts';
 type KeptAsGiven = 'paintLane' | 'cardStyle' | Extract<keyof WorldOverlayEntry, `thumbnail${string}`>;
 
 /** An entry with every field settled, so that painting asks no questions. */
-export interface OverlayEntry
+export interface SettledEntry
   extends Readonly<Required<Omit<WorldOverlayEntry, KeptAsGiven | 'alpha'>>>,
     Readonly<Pick<WorldOverlayEntry, KeptAsGiven>> {
   /** The source that published it. */
@@ -48,7 +48,7 @@ export function requireSourceId(sourceId: unknown): string {
 }
 
 /** Checks what a layer publishes, once, and fills in what it left out. */
-export function normalizeOverlayEntry(sourceId: string, given: WorldOverlayEntry): OverlayEntry {
+export function normalizeOverlayEntry(sourceId: string, given: WorldOverlayEntry): SettledEntry {
   const source = requireSourceId(sourceId);
   if (typeof given !== 'object' || given === null) throw new TypeError('WorldOverlay entry must be an object');
   const id = typeof given.id === 'string' ? given.id.trim() : '';

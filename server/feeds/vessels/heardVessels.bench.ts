@@ -2,7 +2,7 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { bench, describe } from 'vitest';
 import { readAisMessage, type VesselReport } from './aisMessages.ts';
-import { VesselStore } from './vesselStore.ts';
+import { HeardVessels } from './heardVessels.ts';
 
 // 50,000 ships and 300 messages a second. Every second, one ship leaves for good and a new one comes.
 const SHIPS = 50_000;
@@ -28,7 +28,7 @@ function usedMb(): number {
 }
 
 const emptyMb = usedMb();
-const store = new VesselStore(() => nowMs);
+const store = new HeardVessels(() => nowMs);
 for (let second = 1; second <= 86_400; second++) {
   nowMs += 1000;
   for (let index = 0; index < PER_SECOND; index++) store.add(nextReport());

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { readAisMessage } from './aisMessages.ts';
-import { VesselStore } from './vesselStore.ts';
+import { HeardVessels } from './heardVessels.ts';
 
 const MMSI = 211_000_001;
 
 function setUp() {
   const clock = { nowMs: Date.UTC(2026, 6, 12, 12) };
-  const store = new VesselStore(() => clock.nowMs);
+  const store = new HeardVessels(() => clock.nowMs);
   function hear(type: string, body: object, ageMs = 0): void {
     const time_utc = new Date(clock.nowMs - ageMs).toISOString().replace('T', ' ').replace('Z', '34384 +0000 UTC');
     const MetaData = { ShipName: 'ZELM TRADER         ', latitude: 1, longitude: 1, time_utc };

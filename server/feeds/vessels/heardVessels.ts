@@ -30,7 +30,7 @@ const text = v.optional(v.string());
 const SavedDetails = v.array(v.tuple([v.number(), v.object({ name: text, imo: text, type: text, destination: text })]));
 
 /** Every ship heard in the last half hour, merged from its position and static messages. */
-export class VesselStore {
+export class HeardVessels {
   readonly #now: () => number;
   readonly #ships = new Map<number, Ship>();
   /** Outlives the positions, since a ship tells its type only every six minutes. */

@@ -2,9 +2,9 @@ import { Cartesian3 } from '@cesium/engine';
 import { expect, test } from 'vitest';
 import type { WorldOverlayEntry } from '../worldOverlayEntry.ts';
 import { Horizon } from './horizon.ts';
-import { normalizeOverlayEntry } from './overlayEntry.ts';
 import { altitudeFade, altitudeScaleAt, distanceFade } from './overlayLabel.ts';
 import { OverlaySource } from './overlaySource.ts';
+import { normalizeOverlayEntry } from './settledEntry.ts';
 import { ambientCardCapacityForViewport, vesselOverlayCard } from './vesselCards.ts';
 
 const position = { x: 1, y: 2, z: 3 };
