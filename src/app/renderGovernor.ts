@@ -81,14 +81,11 @@ function applyMode(): void {
   if (idle) scene.requestRender();
 }
 
-/** The same operations as one service, for layers and overlays that are handed what they need. */
+/** What layers are handed. */
 export const renderGovernor = Object.freeze({
-  installRenderGovernor,
-  uninstallRenderGovernor,
   governorRequestRender,
   holdContinuousRender,
   releaseContinuousRender,
-  getRenderGovernorDiagnostics,
 });
 
 export type RenderGovernor = typeof renderGovernor;

@@ -14,7 +14,6 @@ import { type BoundaryResolver, createBhoteKoshiLocatorLayer } from '../layers/f
 import { createGlobalContextLayer } from '../layers/globalContext/globalContextLayer.ts';
 import { createRecentImageryLayer } from '../layers/imagery/recent/recentImageryLayer.ts';
 import { createStreetLevelLayer } from '../layers/imagery/street/streetLevelLayer.ts';
-import type { StreetLevelProvider } from '../layers/imagery/street/streetProvider.ts';
 import { createCablesLayer } from '../layers/infrastructure/cables/cablesLayer.ts';
 import { createInstallationsLayer } from '../layers/infrastructure/installations/installationsLayer.ts';
 import { createLocalGeoJsonLinesLayer } from '../layers/infrastructure/sites/siteLayers.ts';
@@ -36,7 +35,6 @@ import type { AppSources } from './defaultSources.ts';
 export interface LayerInput extends LayerServices {
   readonly sources: AppSources;
   readonly layers: BuiltLayers;
-  readonly streetLevelProviders?: readonly StreetLevelProvider[];
   readonly weatherClock: WeatherClock;
   /** Which aircraft are military, so that only one layer shows each. */
   readonly militaryRegistry: MilitaryRegistry;
@@ -71,7 +69,7 @@ export const LAYER_BINDINGS: LayerBindings = {
   earthquakes: (input) => createEarthquakesLayer({ ...input, source: input.sources.earthquakes }),
   'fire-perimeters': (input) => createFirePerimetersLayer({ ...input, source: input.sources['fire-perimeters'] }),
   'alpr-cameras': (input) => createAlprLayer({ ...input, source: input.sources.alpr }),
-  'street-level': (input) => createStreetLevelLayer({ ...input, providers: input.streetLevelProviders }),
+  'street-level': createStreetLevelLayer,
   satellites: (input) => createSatellitesLayer({ ...input, source: input.sources.satellites }),
   'rocket-launches': (input) =>
     createRocketMissionLayer({

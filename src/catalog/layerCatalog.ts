@@ -5,7 +5,6 @@ import { LAYER_STATE_REGISTRY } from '../data/layerState/registry.ts';
 import type { TrackingLayers } from '../data/links/navigationCoordinator.ts';
 import type { SerializationEntry } from '../data/manager/dataManager.ts';
 import { createMilitaryRegistry } from '../layers/aircraft/militaryRegistry.ts';
-import type { StreetLevelProvider } from '../layers/imagery/street/streetProvider.ts';
 import { createWeatherClock, type WeatherClock } from '../layers/weather/weatherClock.ts';
 import { createLayerServices } from './createLayerServices.ts';
 import { type AppSources, createDefaultSources, type SourceOverrides } from './defaultSources.ts';
@@ -35,8 +34,6 @@ export interface CatalogOptions {
   surface: SurfaceServices;
   sources?: SourceOverrides;
   nepalBoundaryResolver?: LayerInput['nepalBoundaryResolver'];
-  /** In place of the built-in provider of street-level photographs. */
-  streetLevelProviders?: readonly StreetLevelProvider[];
 }
 
 /** Builds every layer over its source. */
@@ -45,7 +42,6 @@ export function createDefaultCatalog({
   surface,
   sources: overrides,
   nepalBoundaryResolver,
-  streetLevelProviders,
 }: CatalogOptions): LayerCatalog {
   signal.throwIfAborted();
   const sourceCatalog = createSourceCatalog<AppSources>(createDefaultSources(overrides));
@@ -60,7 +56,6 @@ export function createDefaultCatalog({
   const input = {
     ...createLayerServices({ surface, signal }),
     sources,
-    streetLevelProviders,
     militaryRegistry,
     weatherClock,
     nepalBoundaryResolver,

@@ -5,12 +5,12 @@ import {
   IonResource,
   Resource,
 } from '@cesium/engine';
-import { DATA_CREDITS, type DataCredit, registerDataCredits } from '../app/credits/dataCredits.ts';
+import { DATA_CREDITS, registerDataCredits } from '../app/credits/dataCredits.ts';
 import { createSurfaceServices, type SurfaceServices } from '../app/ground/surfaceServices.ts';
 import { startLogoGaze } from '../app/loadingScreen/logoGaze.ts';
 import { describeStartError } from '../app/loadingScreen/startError.ts';
 import { directEngineServices } from '../app/mapStacks/engineServices.ts';
-import { MapController, type MapControllerOptions } from '../app/mapStacks/mapController.ts';
+import { MapController } from '../app/mapStacks/mapController.ts';
 import type { MapSourceController } from '../app/mapStacks/mapSourceController.ts';
 import type { MapStackState } from '../app/mapStacks/mapStackState.ts';
 import { loadGoogle3dTiles, TilesNotOfferedError } from '../app/mapStacks/photorealTiles.ts';
@@ -61,9 +61,6 @@ export interface SceneStageInput extends StageInput {
 
 interface SceneSetUp extends SceneStageInput {
   requestServices: RequestServices;
-  credits?: readonly DataCredit[];
-  MapController?: new (viewer: GlobeViewer, options: MapControllerOptions) => MapSourceController;
-  mapOptions?: MapControllerOptions;
 }
 
 /** The first start-up stage: the globe, its credits, its map, and the clients of outside services. */
@@ -76,9 +73,6 @@ async function setUpScene({
   googleApiKey,
   googleTokens,
   cesiumToken,
-  credits = DATA_CREDITS,
-  MapController: Controller = MapController,
-  mapOptions,
   loaderStatus,
   signal,
   defer,
@@ -105,7 +99,7 @@ async function setUpScene({
   });
   defer(installContextRecovery(viewer));
   defer(installCtrlWheelZoom(viewer));
-  registerDataCredits(viewer, credits);
+  registerDataCredits(viewer, DATA_CREDITS);
   enableCreditLightboxKeyboard(document);
 
   const mayHaveTiles = Boolean(googleApiKey || googleTokens || cesiumToken);
@@ -140,9 +134,8 @@ async function setUpScene({
       : 'Initializing systems...',
   );
   const firstStack = tileset ? 'photoreal' : 'esri-imagery';
-  const mapStackController = new Controller(viewer, {
+  const mapStackController = new MapController(viewer, {
     requestRender: governorRequestRender,
-    ...mapOptions,
     googleTileset: tileset,
     googleProblem,
     cesiumToken,
@@ -179,17 +172,16 @@ const NEEDED_REQUESTS = [
 export interface SceneOperationsOptions {
   requests: RequestServices;
   signal: AbortSignal;
-  eventTarget?: EventTarget;
 }
 
-export function createSceneOperations({ requests, signal, eventTarget }: SceneOperationsOptions): SceneOperations {
+export function createSceneOperations({ requests, signal }: SceneOperationsOptions): SceneOperations {
   for (const [name, method] of NEEDED_REQUESTS) {
     const service = requests?.[name] as Record<string, unknown> | undefined;
     if (typeof service?.[method] !== 'function') {
       throw new TypeError(`Missing application request service: ${name}`);
     }
   }
-  const surface = createSurfaceServices({ terrainSource: requests.terrain, signal, eventTarget });
+  const surface = createSurfaceServices({ terrainSource: requests.terrain, signal });
   const annotationResolver = createPlaceResolver({ featureSource: requests.features, signal });
   return Object.freeze<SceneOperations>({
     requests,

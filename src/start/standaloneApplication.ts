@@ -1,7 +1,6 @@
 import { CITY_POIS } from '../../contract/cityPresets.ts';
 import { createTilesTokenClient } from '../app/mapStacks/tilesTokens.ts';
-import type { SourceOverrides } from '../catalog/defaultSources.ts';
-import { type CatalogOptions, createDefaultCatalog, type LayerCatalog } from '../catalog/layerCatalog.ts';
+import { createDefaultCatalog, type LayerCatalog } from '../catalog/layerCatalog.ts';
 import { createPlaceSearch, type PlaceSearch, type PlaceSearchOptions } from '../places/search/placeSearch.ts';
 import type { Controls } from '../ui/shell/controls.ts';
 import { type Application, createApplication } from './application.ts';
@@ -16,9 +15,6 @@ export interface StandaloneOptions {
   cesiumToken?: string;
   /** Other geocoders or addresses for the place search. */
   geospatial?: PlaceSearchOptions;
-  /** Replaces the page's own clients of these feeds. */
-  streetLevelProviders?: CatalogOptions['streetLevelProviders'];
-  sources?: SourceOverrides;
   /** Lets a test add layers of its own through the window. */
   allowQaRegistration?: boolean;
 }
@@ -37,8 +33,6 @@ export function createStandaloneApplication({
   googleApiKey,
   cesiumToken,
   geospatial,
-  streetLevelProviders,
-  sources,
   allowQaRegistration = false,
 }: StandaloneOptions = {}): Application<StandaloneComponents> {
   if (ownsPage) throw new Error('The standalone application already owns this page');
@@ -67,8 +61,6 @@ export function createStandaloneApplication({
           scene.operations.annotationResolver.resolveRegionRingForQuery('Nepal', signal, placeSearch, {
             budgetMs: Number.POSITIVE_INFINITY,
           }),
-        streetLevelProviders,
-        sources,
       });
       return scene;
     },

@@ -103,13 +103,6 @@ export function createGroundFloor({ terrain, signal }: GroundFloorOptions) {
 
   return Object.freeze({
     GROUND_FLOOR_LIFT_M,
-    MESH_FLOOR_BELOW_PRIOR_M,
-    MESH_FLOOR_ABOVE_PRIOR_M,
-    FLOOR_CELL_DEG,
-    NEIGHBOR_FLOOR_MIN_SAMPLES,
-    CORRIDOR_MAX_CELLS,
-    CORRIDOR_WALK_STEP_DEG,
-    CELL_HYSTERESIS_DEG,
     FLOOR_RESOLVE_DEADLINE_MS,
 
     coarseFloorCoord,

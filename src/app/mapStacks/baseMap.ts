@@ -1,4 +1,4 @@
-import type { ImageryLayer, ImageryProvider } from '@cesium/engine';
+import { ImageryLayer, type ImageryProvider } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 
@@ -11,14 +11,12 @@ const EXCHANGED_AFTER_MS = 4_000;
  */
 export class BaseMap {
   readonly #viewer: GlobeViewer;
-  readonly #createLayer: (provider: ImageryProvider) => ImageryLayer;
   readonly #former: ImageryLayer[] = [];
   #shown: { readonly provider: ImageryProvider; readonly layer: ImageryLayer } | null = null;
   #stopWaiting = () => {};
 
-  constructor(viewer: GlobeViewer, createLayer: (provider: ImageryProvider) => ImageryLayer) {
+  constructor(viewer: GlobeViewer) {
     this.#viewer = viewer;
-    this.#createLayer = createLayer;
   }
 
   get provider(): ImageryProvider | null {
@@ -54,7 +52,7 @@ export class BaseMap {
   }
 
   #add(provider: ImageryProvider): void {
-    const layer = this.#createLayer(provider);
+    const layer = new ImageryLayer(provider);
     // Only the lowest layer is stretched over the poles, where street maps end, and only from its first moment on.
     layer.isBaseLayer = () => true;
     this.#stopWaiting();

@@ -1,4 +1,4 @@
-import { type Cesium3DTileset, ImageryLayer, type ImageryProvider } from '@cesium/engine';
+import type { Cesium3DTileset, ImageryProvider } from '@cesium/engine';
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { seemsDead } from '../../engine/tileRequests.ts';
@@ -28,7 +28,6 @@ export interface MapSourceControllerOptions {
   /** Told everything that goes wrong, in words for the user. */
   onError?: ((message: string, stack: MapStack | null) => void) | null;
   requestRender?: (reason: string) => void;
-  createImageryLayer?: (provider: ImageryProvider) => ImageryLayer;
 }
 
 interface ImageryResult {
@@ -81,7 +80,7 @@ export class MapSourceController {
     this.#registry = registry;
     this.#sources = indexSources(registry.sources);
     this.#requestRender = options.requestRender ?? (() => viewer.scene.requestRender());
-    this.#base = new BaseMap(viewer, options.createImageryLayer ?? ((provider) => new ImageryLayer(provider)));
+    this.#base = new BaseMap(viewer);
     this.#terrain = new MapTerrain(viewer);
     this.#credit = createStackCreditDisplay(viewer);
     this.#onChange = onChange;

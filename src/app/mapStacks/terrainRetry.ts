@@ -27,10 +27,7 @@ export interface Throttle {
 }
 
 export interface TerrainRetryOptions {
-  now?: () => number;
-  wait?: (ms: number) => Promise<void>;
   random?: () => number;
-  attempts?: number;
   onThrottle?: (throttle: Throttle) => void;
 }
 
@@ -38,13 +35,7 @@ export interface TerrainRetryOptions {
  * Retries tiles that a busy terrain server turned away. All tiles share one cool-down window, and each leaves it at a
  * moment of its own, so that they do not return as one crowd.
  */
-export function createTerrainRetry({
-  now = Date.now,
-  wait = pause,
-  random = Math.random,
-  attempts = TERRAIN_RETRY_ATTEMPTS,
-  onThrottle,
-}: TerrainRetryOptions = {}) {
+export function createTerrainRetry({ random = Math.random, onThrottle }: TerrainRetryOptions = {}) {
   const retries = new WeakMap<FailedRequest, number>();
   let windowEnd = 0;
   let inWindow = 0;
@@ -56,7 +47,7 @@ export function createTerrainRetry({
     const earlier = retries.get(resource) ?? 0;
     retries.set(resource, earlier + 1);
 
-    const startedAt = now();
+    const startedAt = Date.now();
     const backoffMs = Math.min(TERRAIN_RETRY_MAX_DELAY_MS, TERRAIN_RETRY_BASE_DELAY_MS * 2 ** earlier);
     const askedMs = parseRetryAfterMs(findHeader(error.responseHeaders, 'retry-after'), startedAt) ?? 0;
     const delayMs = Math.min(TERRAIN_RETRY_MAX_DELAY_MS, Math.max(backoffMs, askedMs));
@@ -68,15 +59,15 @@ export function createTerrainRetry({
     const jitterMs = random() * TERRAIN_RETRY_JITTER_MS;
     const latest = startedAt + TERRAIN_RETRY_MAX_DELAY_MS + TERRAIN_RETRY_JITTER_MS;
     for (let waits = 0; waits < MAX_WAITS; waits++) {
-      const leftMs = Math.min(windowEnd + jitterMs, latest) - now();
+      const leftMs = Math.min(windowEnd + jitterMs, latest) - Date.now();
       if (leftMs <= 0) break;
-      await wait(leftMs);
+      await pause(leftMs);
       if (isCancelled(resource)) return false;
     }
     return !isCancelled(resource);
   }
 
-  return { retryCallback, retryAttempts: attempts, shouldRetry, cooldownUntil: () => windowEnd };
+  return { retryCallback, retryAttempts: TERRAIN_RETRY_ATTEMPTS, shouldRetry, cooldownUntil: () => windowEnd };
 }
 
 /** A Retry-After value, in whole seconds or as a date, as milliseconds from now. */

@@ -23,14 +23,12 @@ export interface TilesTokenClient {
 
 export interface TilesTokenClientOptions {
   fetchImpl?: typeof fetch;
-  url?: string;
   now?: () => number;
 }
 
 /** Keeps one short-lived token for the photorealistic tiles, minted by the companion server. */
 export function createTilesTokenClient({
   fetchImpl = (...args) => fetch(...args),
-  url = TILES_TOKEN_PATH,
   now = Date.now,
 }: TilesTokenClientOptions = {}): TilesTokenClient {
   let cached: TilesToken | null = null;
@@ -39,7 +37,7 @@ export function createTilesTokenClient({
 
   async function fetchToken(): Promise<TilesToken | null> {
     try {
-      const response = await fetchImpl(url, {
+      const response = await fetchImpl(TILES_TOKEN_PATH, {
         headers: { Accept: 'application/json' },
         cache: 'no-store',
         signal: AbortSignal.timeout(ANSWER_LIMIT_MS),

@@ -6,7 +6,7 @@ import {
   type OsmElement,
   retryAfterDelayMs,
 } from './featureOutcome.ts';
-import { createFeatureQueries, FEATURE_QUERY_METHODS, type FeatureQueries } from './featureQueries.ts';
+import { createFeatureQueries, FEATURE_QUERY_METHODS } from './featureQueries.ts';
 import { createReplaceableSource } from './replaceableSource.ts';
 import type { CallOptions, RequestResult, RequestServices, TerrainHeight } from './requestServices.ts';
 
@@ -18,15 +18,17 @@ const ENDPOINTS = {
   summary: '/api/openai/hud-summary',
 };
 
+/** How long to wait for the news whether map outlines can be had … */
+const BOUNDARY_PROBE_TIMEOUT_MS = 3_000;
+/** … and for the next try after a failure. */
+const BOUNDARY_PROBE_RETRY_MS = 30_000;
+
 export interface BackendClientOptions {
   /** Looked up at each call, so that a wrapped page fetch is honoured. */
   fetchImpl?: typeof fetch;
   /** Ends every request, and fails later ones. */
   signal?: AbortSignal | null;
   endpoints?: Partial<typeof ENDPOINTS>;
-  features?: FeatureQueries;
-  /** How long to wait for the news whether map outlines can be had, and for the next try after a failure. */
-  boundaryProbe?: { timeoutMs: number; retryMs: number };
   now?: () => number;
 }
 
@@ -35,8 +37,6 @@ export function createBackendClient({
   fetchImpl = (...args) => fetch(...args),
   signal: lifetime,
   endpoints,
-  features,
-  boundaryProbe = { timeoutMs: 3_000, retryMs: 30_000 },
   now = Date.now,
 }: BackendClientOptions = {}): RequestServices {
   const paths = { ...ENDPOINTS, ...endpoints };
@@ -66,7 +66,7 @@ export function createBackendClient({
   function canQueryBoundaries(): Promise<boolean | null> {
     if (probe) return probe;
     if (now() < nextProbeAt) return Promise.resolve(null);
-    probe = request(`${paths.boundaries}/status`, { signal: AbortSignal.timeout(boundaryProbe.timeoutMs) }).then(
+    probe = request(`${paths.boundaries}/status`, { signal: AbortSignal.timeout(BOUNDARY_PROBE_TIMEOUT_MS) }).then(
       ({ ok, data }) => {
         const configured = (data as { configured?: unknown } | null)?.configured;
         return ok && typeof configured === 'boolean' ? configured : null;
@@ -74,7 +74,7 @@ export function createBackendClient({
       (error) => {
         if (lifetime?.aborted) throw error;
         probe = null;
-        nextProbeAt = now() + boundaryProbe.retryMs;
+        nextProbeAt = now() + BOUNDARY_PROBE_RETRY_MS;
         return null;
       },
     );
@@ -123,7 +123,7 @@ export function createBackendClient({
           body: JSON.stringify(context),
         }),
     },
-    features: features ?? createFeatureQueries({ boundarySource: boundaries, signal: lifetime }),
+    features: createFeatureQueries({ boundarySource: boundaries, signal: lifetime }),
   } satisfies RequestServices);
 }
 

@@ -3,7 +3,8 @@ import type { BoundedRequest } from './boundedRequest.ts';
 import { SharedWork } from './sharedWork.ts';
 
 const MAX_DESCRIPTION_BYTES = 256 * 1024;
-const MAX_COOLDOWN_MS = 30_000;
+/** How long a failed look-up stands before the next need asks again. */
+const METADATA_COOLDOWN_MS = 5_000;
 
 /** The tile set's own description, and the address of its tiles with "{z}", "{x}" and "{y}". */
 export interface TileSetMetadata {
@@ -18,8 +19,6 @@ export interface TileSetOptions {
   template?: string;
   /** The only origin that tiles may come from; that of `tileJsonUrl` unless given. */
   allowedOrigin?: string;
-  /** How long a failed look-up stands before the next need asks again. */
-  metadataCooldownMs?: number;
   now?: () => number;
 }
 
@@ -42,13 +41,7 @@ class TileSetError extends Error {
 /** Learns once, for all callers, where the tiles of a set are. */
 export function createTileSet(
   request: BoundedRequest,
-  {
-    tileJsonUrl = '',
-    template,
-    allowedOrigin = originOf(tileJsonUrl),
-    metadataCooldownMs = 5_000,
-    now = Date.now,
-  }: TileSetOptions,
+  { tileJsonUrl = '', template, allowedOrigin = originOf(tileJsonUrl), now = Date.now }: TileSetOptions,
 ) {
   const lookUp = new SharedWork<TileSetMetadata>();
   let metadata: TileSetMetadata | null = null;
@@ -68,8 +61,7 @@ export function createTileSet(
       if (signal.aborted) throw cause;
       const error =
         cause instanceof TileSetError ? cause : new TileSetError('Vector tile metadata unavailable', true, cause);
-      const cooldownMs = Math.min(MAX_COOLDOWN_MS, Math.max(0, metadataCooldownMs));
-      failure = { error, until: error.retryable ? now() + cooldownMs : Number.POSITIVE_INFINITY };
+      failure = { error, until: error.retryable ? now() + METADATA_COOLDOWN_MS : Number.POSITIVE_INFINITY };
       throw error;
     }
   }

@@ -4,18 +4,11 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 const BOOST = 8;
 const MAX_PIXELS = 120;
 
-export interface CtrlWheelZoomOptions {
-  createWheelEvent?: (type: string, init: WheelEventInit) => WheelEvent;
-}
-
 /**
  * A pinch on a touchpad arrives as Ctrl and tiny wheel steps. The browser would zoom the page, and the globe would
  * hardly move: this hands the globe a stronger step instead. Returns a function that undoes it.
  */
-export function installCtrlWheelZoom(
-  viewer: GlobeViewer,
-  { createWheelEvent = (type, init) => new WheelEvent(type, init) }: CtrlWheelZoomOptions = {},
-): () => void {
+export function installCtrlWheelZoom(viewer: GlobeViewer): () => void {
   const controller = viewer?.scene?.screenSpaceCameraController;
   const { container, canvas } = viewer ?? {};
   if (!controller || !container || !canvas) throw new TypeError('Ctrl+wheel zoom requires a complete globe viewer');
@@ -38,7 +31,7 @@ export function installCtrlWheelZoom(
     if (!wheel.ctrlKey || ours.has(wheel) || deltaMode !== 0 || !Number.isFinite(deltaY) || deltaY === 0) return;
     let stronger: WheelEvent;
     try {
-      stronger = createWheelEvent('wheel', {
+      stronger = new WheelEvent('wheel', {
         deltaX,
         deltaY: Math.sign(deltaY) * Math.min(Math.abs(deltaY) * BOOST, MAX_PIXELS),
         deltaZ,

@@ -1,27 +1,19 @@
 import type { Scene } from '@cesium/engine';
 
-export interface FogRuleOptions {
-  device?: Pick<Navigator, 'userAgent' | 'platform' | 'maxTouchPoints'>;
-  createProbeContext?: () => WebGL2RenderingContext | null;
-}
-
 /**
  * Some drivers compile the fog's shaders and then fail to link them, which ends all drawing. There the globe goes
  * without fog. True when it was turned off.
  */
-export function applyFogRule(
-  scene: Scene,
-  { device = navigator, createProbeContext = createOffscreenContext }: FogRuleOptions = {},
-): boolean {
+export function applyFogRule(scene: Scene): boolean {
   if (!scene.fog) return false;
-  const context = createProbeContext();
+  const context = createOffscreenContext();
   const defective = context ? hasLinkDefect(context) : false;
   try {
     context?.getExtension('WEBGL_lose_context')?.loseContext();
   } catch {
     // The probe goes with the page at the latest.
   }
-  if (!defective && !isAppleTouchDevice(device)) return false;
+  if (!defective && !isAppleTouchDevice(navigator)) return false;
   scene.fog.renderable = false;
   return true;
 }
@@ -81,7 +73,7 @@ function hasLinkDefect(gl: WebGL2RenderingContext): boolean {
 }
 
 /** Tablets like to call themselves desktop computers; only their touch points give them away. */
-function isAppleTouchDevice({ userAgent, platform, maxTouchPoints }: NonNullable<FogRuleOptions['device']>): boolean {
+function isAppleTouchDevice({ userAgent, platform, maxTouchPoints }: Navigator): boolean {
   if (/\b(iPad|iPhone|iPod)\b/.test(userAgent)) return true;
   return (/^Mac(Intel|ARM)$/.test(platform) || /Macintosh/.test(userAgent)) && maxTouchPoints > 1;
 }

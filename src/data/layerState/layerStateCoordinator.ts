@@ -45,8 +45,6 @@ export interface ShownMode {
 
 export interface LayerStateCoordinatorOptions {
   storage?: SafeStorage;
-  /** Awaited before any layer is restored. */
-  restoreGate?: Promise<unknown> | (() => Promise<unknown>) | null;
   onDurableStateChange?: (state: LayerState) => void;
   onTrackingRestoreStatus?: (status: TrackingRestoreStatus) => void;
   shownMode?: ShownMode;
@@ -236,8 +234,7 @@ export class LayerStateCoordinator {
     const rows = LAYER_STATE_REGISTRY.filter(({ id }) => this.#dataManager.layers.has(id));
     for (const { id } of rows) this.#restoreControllers.set(id, new AbortController());
     try {
-      const { restoreGate } = this.#options;
-      await (typeof restoreGate === 'function' ? restoreGate() : restoreGate);
+      await null; // `restorePromise` stands before the first layer changes
       const restoring = Promise.all(
         rows.map((row) => {
           const enabled = shown.enabledLayerIds.includes(row.id);

@@ -37,7 +37,6 @@ export interface ShareLinkManagerOptions {
   onAddressWritten?: () => void;
   /** Keeps a shared view out of the mountains. */
   terrain?: Pick<TerrainHeights, 'resolveEllipsoidalGround'>;
-  pageWindow?: Pick<Window, 'location' | 'history' | 'navigator' | 'addEventListener' | 'removeEventListener'>;
 }
 
 export type RestoreLane = 'visual' | 'map' | 'panel';
@@ -98,7 +97,6 @@ interface CameraFlight {
 export class ShareLinkManager {
   readonly #viewer: GlobeViewer;
   readonly #options: ShareLinkManagerOptions;
-  readonly #window: NonNullable<ShareLinkManagerOptions['pageWindow']>;
   readonly #cleanups: (() => void)[];
   /** What the address will say next of everything that isn't asked for when it is written. */
   #settings: Omit<VisualShareState, 'styleParams'> & { mapStack: string } = {
@@ -133,12 +131,11 @@ export class ShareLinkManager {
   constructor(viewer: GlobeViewer, options: ShareLinkManagerOptions = {}) {
     this.#viewer = viewer;
     this.#options = options;
-    this.#window = options.pageWindow ?? window;
     const { changed, moveEnd } = viewer.camera;
     const onHashChange = ({ newURL }: HashChangeEvent) => this.#openLink(newURL);
-    this.#window.addEventListener('hashchange', onHashChange);
+    window.addEventListener('hashchange', onHashChange);
     this.#cleanups = [
-      () => this.#window.removeEventListener('hashchange', onHashChange),
+      () => window.removeEventListener('hashchange', onHashChange),
       listenToScene(changed, 'Share link', () => this.#scheduleUpdate()),
       // The engine reports only large steps as changes, so the end of a move tells of the small ones: half a second late.
       listenToScene(moveEnd, 'Share link', () => this.#updateHash()),
@@ -152,7 +149,7 @@ export class ShareLinkManager {
 
   /** Reads the view that the page was opened with; null when its address shows none. */
   parseInitialHash(): InitialShareState | null {
-    const state = parseShareHash(this.#window.location.hash);
+    const state = parseShareHash(window.location.hash);
     if (!state) return null;
     this.#restorePending = true;
     const { visual, map, panels } = this.#authority;
@@ -264,7 +261,6 @@ export class ShareLinkManager {
     const params = this.#buildHashParams();
     if (!params) return false;
     params.set('at', String(Math.floor(nowMs / 1000)));
-    const { location, navigator } = this.#window;
     try {
       await navigator.clipboard.writeText(withHash(location.href, params));
       return true;
@@ -288,7 +284,6 @@ export class ShareLinkManager {
   #openLink(address: string): void {
     if (!parseShareHash(new URL(address).hash)) return;
     this.destroy(); // nothing may write over the address before it is read
-    const { location, history } = this.#window;
     history.replaceState(history.state, '', address);
     location.reload();
   }
@@ -302,7 +297,6 @@ export class ShareLinkManager {
   #updateHash(): void {
     clearTimeout(this.#timer);
     const params = this.#restorePending ? null : this.#buildHashParams();
-    const { location, history } = this.#window;
     if (!params) return;
     history.replaceState(history.state, '', withHash(location.href, params));
     this.#options.onAddressWritten?.();

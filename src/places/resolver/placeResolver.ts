@@ -9,14 +9,13 @@ import { joinSignals } from '../../lib/abort.ts';
 import { type BoundaryPacks, boundaryPacks } from '../boundaries/boundaryPacks.ts';
 import { bestOf } from '../names.ts';
 import { defaultPlaceSearch, type PlaceFinder } from '../search/placeSearch.ts';
-import { pickWorldFromScreen, sampleGroundHeight, viewCentre, viewportBias } from '../view/screenPicks.ts';
+import { viewCentre } from '../view/screenPicks.ts';
 import { resolveAnnotationTarget, type TargetRequest } from './annotationTarget.ts';
 import { type FootprintMode, selectFootprint } from './footprints.ts';
-import { isRateLimitedOutcome } from './lookups.ts';
 import { createMapOutlines } from './mapOutlines.ts';
 import { createNearView, PLACES_ACCEPT_RADIUS_M, type PlaceHit } from './nearView.ts';
 import { distanceKm, PROXIMITY_MIN_KM } from './proximity.ts';
-import { isGroundsLikeAsk, isPackScope, refineScope, scopeFromPlaceTypes } from './scopes.ts';
+import { isPackScope, scopeFromPlaceTypes } from './scopes.ts';
 
 const REGION_RING_BUDGET_MS = 3_000;
 
@@ -96,14 +95,6 @@ export function createPlaceResolver({ featureSource, signal: lifetime, packs = b
         void geocoded.then(resolve).finally(() => clearTimeout(timer));
       });
     },
-
-    refineScope,
-    isRateLimitedOutcome,
-    isGroundsLikeAsk,
-    selectFootprint,
-    viewportBias,
-    pickWorldFromScreen,
-    sampleGroundHeight,
   });
 }
 

@@ -41,9 +41,6 @@ export interface GeospatialOptions {
   fetchImpl?: typeof fetch;
   /** The Google Maps key. */
   resolveApiKey?: () => string | null | undefined;
-  endpoints?: Partial<
-    Record<'geocode' | 'photon' | 'nominatim' | 'reverse' | 'textSearch' | 'nearby' | 'route', string>
-  >;
 }
 
 const Located = v.pipe(
@@ -75,14 +72,12 @@ export function googleGeocodingAddress(): string {
 export function createGeospatialProviders({
   fetchImpl = defaultFetch,
   resolveApiKey,
-  endpoints = {},
 }: GeospatialOptions = {}): GeospatialProviders {
   async function getJson(
     address: string,
     query: Record<string, string>,
     { signal }: CallOptions = {},
   ): Promise<unknown> {
-    if (!address) return null;
     const response = await fetchImpl(withQuery(address, query), { signal });
     if (response.ok) return response.json();
     await response.body?.cancel();
@@ -99,21 +94,15 @@ export function createGeospatialProviders({
     routeProfiles: ROUTE_PROFILES,
     async reverseGeocode(lat, lon, options) {
       const key = resolveApiKey?.();
-      // An owner's own address may need no key.
-      if (!key && (resolveApiKey || !endpoints.reverse)) return null;
-      const query = { latlng: `${lat},${lon}`, ...(key && { key }) };
-      return readGoogleReverse(await getJson(endpoints.reverse ?? googleGeocodingAddress(), query, options));
+      if (!key) return null;
+      return readGoogleReverse(await getJson(googleGeocodingAddress(), { latlng: `${lat},${lon}`, key }, options));
     },
     textSearch: (q, location, options) =>
-      getPlaces(endpoints.textSearch ?? '/api/google/text-search', { q, ...circleQuery(location, 6_000) }, options),
-    nearby: (location, options) =>
-      getPlaces(endpoints.nearby ?? '/api/google/nearby-places', circleQuery(location, 250), options),
+      getPlaces('/api/google/text-search', { q, ...circleQuery(location, 6_000) }, options),
+    nearby: (location, options) => getPlaces('/api/google/nearby-places', circleQuery(location, 250), options),
     async route(points, profile = 'foot', options) {
       const coords = points.map(([lon, lat]) => `${lon.toFixed(6)},${lat.toFixed(6)}`).join(';');
-      const answer = v.safeParse(
-        RouteAnswer,
-        await getJson(endpoints.route ?? '/api/route', { profile, coords }, options),
-      );
+      const answer = v.safeParse(RouteAnswer, await getJson('/api/route', { profile, coords }, options));
       return answer.success ? { ...answer.output, profile } : null;
     },
   };

@@ -68,16 +68,15 @@ const Answer = v.object({ features: v.array(v.pipe(Feature, v.transform(toPlace)
 
 export interface PhotonOptions {
   fetchImpl?: typeof fetch;
-  endpoint?: string;
 }
 
 /** Near the view only a place of that very name counts; otherwise the best one anywhere. */
-export function createPhotonGeocoder({ fetchImpl, endpoint }: PhotonOptions = {}): Geocoder {
+export function createPhotonGeocoder({ fetchImpl }: PhotonOptions = {}): Geocoder {
   const cache = createOutcomeCache();
 
   /** Null when the request failed. */
   async function ask(query: Record<string, string>, signal?: AbortSignal | null): Promise<Place[] | null> {
-    const url = withQuery(endpoint ?? `${outsideAddress('photon')}/api/`, query);
+    const url = withQuery(`${outsideAddress('photon')}/api/`, query);
     try {
       const options = { label: 'Photon', schema: Answer, timeoutMs: TIMEOUT_MS, fetchImpl, signal };
       return (await fetchJson(url, options)).data.features.map(preferCity);

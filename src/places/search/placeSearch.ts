@@ -64,18 +64,18 @@ export const UNAVAILABLE_PLACE_SEARCH = Object.freeze<Geocoder>({
   },
 });
 
-function webGeocoders({ fetchImpl = defaultFetch, resolveApiKey, endpoints = {} }: GeospatialOptions): Geocoder[] {
+function webGeocoders({ fetchImpl = defaultFetch, resolveApiKey }: GeospatialOptions): Geocoder[] {
   const google = createGoogleFormatGeocoder({
     request(address, { bias, signal }) {
       const key = resolveApiKey?.();
       if (!key) return undefined;
       const query = { address, key, ...(bias && { bounds: bias }) };
-      return fetchImpl(withQuery(endpoints.geocode ?? googleGeocodingAddress(), query), { signal });
+      return fetchImpl(withQuery(googleGeocodingAddress(), query), { signal });
     },
   });
   const server = createGoogleFormatGeocoder({
     request: (q, { bias, signal }) =>
-      fetchImpl(withQuery(endpoints.nominatim ?? '/api/geocode', { q, ...(bias && { bounds: bias }) }), { signal }),
+      fetchImpl(withQuery('/api/geocode', { q, ...(bias && { bounds: bias }) }), { signal }),
   });
-  return [google, createPhotonGeocoder({ fetchImpl, endpoint: endpoints.photon }), server];
+  return [google, createPhotonGeocoder({ fetchImpl }), server];
 }
