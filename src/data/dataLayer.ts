@@ -1,4 +1,4 @@
-import type { MapSourceController } from '../app/mapStacks/mapSourceController.ts';
+import type { MapStackController } from '../app/mapStacks/mapStackController.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import type { LayerHooks } from './layerHooks.ts';
 import type { DataManager } from './manager/dataManager.ts';
@@ -86,7 +86,7 @@ export interface DataLayer extends LayerHooks {
   setRowControlsListener?(listener: (() => void) | null): void;
 
   attachDataManager?(manager: DataManager): void;
-  attachMapStackController?(controller: MapSourceController): void;
+  attachMapStackController?(controller: MapStackController): void;
 }
 
 /** A layer's status. Further fields pass through to the panels untouched. */

@@ -11,7 +11,7 @@ import { startLogoGaze } from '../app/loadingScreen/logoGaze.ts';
 import { describeStartError } from '../app/loadingScreen/startError.ts';
 import { directEngineServices } from '../app/mapStacks/engineServices.ts';
 import { MapController } from '../app/mapStacks/mapController.ts';
-import type { MapSourceController } from '../app/mapStacks/mapSourceController.ts';
+import type { MapStackController } from '../app/mapStacks/mapStackController.ts';
 import type { MapStackState } from '../app/mapStacks/mapStackState.ts';
 import { loadGoogle3dTiles, TilesNotOfferedError } from '../app/mapStacks/photorealTiles.ts';
 import type { TilesTokenClient } from '../app/mapStacks/tilesTokens.ts';
@@ -38,7 +38,7 @@ export interface SceneStage {
   readonly viewer: GlobeViewer;
   /** The photorealistic 3D tiles; null when they are not available. */
   readonly tileset: Cesium3DTileset | null;
-  readonly mapStackController: MapSourceController;
+  readonly mapStackController: MapStackController;
   readonly operations: SceneOperations;
 }
 
@@ -212,7 +212,7 @@ function publishGoogleKey(key: string): () => void {
 }
 
 /** Announces the first map only when it loads after the timeout, so that the rest of the page has already started. */
-async function showFirstStack(controller: MapSourceController, id: string, signal: AbortSignal): Promise<void> {
+async function showFirstStack(controller: MapStackController, id: string, signal: AbortSignal): Promise<void> {
   const switching = controller.setStack(id, { silent: true });
   const settled = new AbortController();
   const limit = pause(FIRST_STACK_LIMIT_MS, AbortSignal.any([signal, settled.signal])).then(() => 'late' as const);

@@ -2,7 +2,7 @@ import type { Cesium3DTileset } from '@cesium/engine';
 import { clientEnvironment } from '../app/clientEnvironment.ts';
 import { startEmbedBridge } from '../app/embedBridge.ts';
 import type { SurfaceServices } from '../app/ground/surfaceServices.ts';
-import type { MapSourceController } from '../app/mapStacks/mapSourceController.ts';
+import type { MapStackController } from '../app/mapStacks/mapStackController.ts';
 import {
   getRenderGovernorDiagnostics,
   governorRequestRender,
@@ -28,7 +28,7 @@ interface ConsoleHandle extends PageTools {
   styleManager: Controls;
   tileset: Cesium3DTileset | null;
   dataManager: DataManager;
-  mapStackController: MapSourceController;
+  mapStackController: MapStackController;
   getRenderGovernorDiagnostics: typeof getRenderGovernorDiagnostics;
   surfaceServices: SurfaceServices;
   requestRender: typeof governorRequestRender;

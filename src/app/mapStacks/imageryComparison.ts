@@ -3,7 +3,7 @@ import type { MapStackState } from './mapStackState.ts';
 const IMAGERY_COMPARISON_POLICIES = ['preserve', 'esri', 'esri-if-photoreal'] as const;
 export type ImageryComparisonPolicy = (typeof IMAGERY_COMPARISON_POLICIES)[number];
 
-/** What a hold needs of the map-source controller. */
+/** What a hold needs of the map-stack controller. */
 export interface ComparisonStacks {
   getActiveId(): string | null;
   getSwitchGeneration(): number;

@@ -1,6 +1,6 @@
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { governorRequestRender } from '../renderGovernor.ts';
-import { MapSourceController, type MapSourceControllerOptions } from './mapSourceController.ts';
+import { MapStackController, type MapStackControllerOptions } from './mapStackController.ts';
 import { createMapStackRegistry, type MapStackRegistryOptions } from './mapStackRegistry.ts';
 
 declare global {
@@ -11,10 +11,10 @@ declare global {
 }
 
 export type MapControllerOptions = Omit<MapStackRegistryOptions, 'googleApiKey'> &
-  Partial<Omit<MapSourceControllerOptions, 'registry'>>;
+  Partial<Omit<MapStackControllerOptions, 'registry'>>;
 
-/** The map-source controller over this application's five stacks. */
-export class MapController extends MapSourceController {
+/** The map-stack controller over this application's five stacks. */
+export class MapController extends MapStackController {
   constructor(viewer: GlobeViewer, options: MapControllerOptions = {}) {
     const registry = createMapStackRegistry({ ...options, googleApiKey: window.__GOOGLE_MAPS_API_KEY__ });
     super(viewer, {

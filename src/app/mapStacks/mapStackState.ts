@@ -18,7 +18,7 @@ export interface MapStackChoice extends MapStack {
   readonly unavailableReason: string | null;
 }
 
-/** What the map-source controller tells its listeners; also the detail of the window event `zlm:map-stack-changed`. */
+/** What the map-stack controller tells its listeners; also the detail of the window event `zlm:map-stack-changed`. */
 export interface MapStackState {
   readonly activeId: string;
   readonly activeStack: MapStack | null;

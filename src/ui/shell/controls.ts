@@ -86,7 +86,7 @@ export class Controls {
   }
 
   async setMapStack(id: string): Promise<ToolActionResult> {
-    const { mapStackController: controller, mapSources } = this.#parts;
+    const { mapStackController: controller, mapStackControls } = this.#parts;
     if (!controller) return { ok: false, error: 'Map stack controller unavailable' };
     const stacks = controller.getStacks();
     const stack = stacks.find((candidate) => candidate.id === id);
@@ -100,7 +100,7 @@ export class Controls {
         activeStack: controller.getActiveId(),
       };
     }
-    await mapSources.select(id).catch(() => {}); // told below
+    await mapStackControls.select(id).catch(() => {}); // told below
     const { activeId, lastError } = controller.getState();
     const ok = activeId === id;
     return { ok, activeStack: activeId, error: ok ? null : (lastError ?? 'Map stack did not switch') };

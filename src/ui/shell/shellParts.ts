@@ -1,5 +1,5 @@
 import type { SurfaceServices } from '../../app/ground/surfaceServices.ts';
-import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
+import type { MapStackController } from '../../app/mapStacks/mapStackController.ts';
 import type { RequestServices } from '../../app/serverClient/requestServices.ts';
 import type { ControlLayers } from '../../catalog/layerCatalog.ts';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
@@ -18,7 +18,7 @@ import type { CockpitCoordinator } from '../cockpit/cockpitCoordinator.ts';
 import type { CockpitView } from '../cockpit/cockpitView.ts';
 import type { CockpitDisplayPortal } from '../cockpit/displayPortal.ts';
 import type { SetCockpitDisclosure } from '../cockpit/panels/utilityPopovers.ts';
-import type { MapSourceControls } from '../commandDock/mapSourceControls.ts';
+import type { MapStackControls } from '../commandDock/mapStackControls.ts';
 import type { ContextControls } from '../context/modes/contextControls.ts';
 import type { ModeMemory } from '../context/modes/modeMemory.ts';
 import type { AircraftDisplay } from '../display/aircraftDisplay.ts';
@@ -37,7 +37,7 @@ import type { PanelChrome } from './panelChrome/panelChrome.ts';
 /** The services that the page's controls need. */
 export interface ShellServices {
   readonly viewer: GlobeViewer;
-  readonly mapStackController: MapSourceController | null;
+  readonly mapStackController: MapStackController | null;
   readonly requestServices: RequestServices;
   readonly surface: SurfaceServices;
   readonly placeSearch: PlaceSearch;
@@ -64,7 +64,7 @@ export interface ShellParts extends ShellServices {
   links: ShareLinkManager;
   shareState: ProductState<PublishedSettings, ShareChange>;
   aircraftDisplay: AircraftDisplay;
-  mapSources: MapSourceControls;
+  mapStackControls: MapStackControls;
   orientation: CameraOrientationControls;
 
   visuals: VisualSettings;

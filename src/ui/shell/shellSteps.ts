@@ -11,7 +11,7 @@ import { cancelClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { destroyTrackedReadout, initTrackedReadout } from '../../overlay/selection/trackedReadout.ts';
 import { contactSonar } from '../../overlay/sonar/sonarActivity.ts';
 import { destroyWorldOverlay, initWorldOverlay } from '../../overlay/world/worldOverlay.ts';
-import { createMapSourceControls } from '../commandDock/mapSourceControls.ts';
+import { createMapStackControls } from '../commandDock/mapStackControls.ts';
 import { createAircraftDisplay } from '../display/aircraftDisplay.ts';
 import { createWorldJump } from '../location/worldJump.ts';
 import { LoadingFeedback } from '../messages/loadingFeedback.ts';
@@ -143,10 +143,10 @@ export const SHELL_STEPS: readonly ShellStep[] = [
     initTrackedReadout(viewer);
   },
 
-  function mapSources(parts) {
+  function mapStackControls(parts) {
     const { mapStackController: controller, links, feedback } = parts;
     if (!controller) return;
-    parts.mapSources = createMapSourceControls({
+    parts.mapStackControls = createMapStackControls({
       controller,
       claimSelection: () => links.claimRestoreLane('map'),
       onStateChanged: () => publishShareState(parts),
@@ -201,7 +201,7 @@ export const SHELL_TEARDOWN: readonly ((parts: Partial<ShellParts>) => unknown)[
   ({ panels }) => panels?.destroy(),
   ({ feedback }) => feedback?.destroy(),
   ({ aircraftDisplay }) => aircraftDisplay?.destroy(),
-  ({ mapSources }) => mapSources?.destroy(),
+  ({ mapStackControls }) => mapStackControls?.destroy(),
   ({ orientation }) => orientation?.destroy(),
   ({ links }) => links?.destroy(),
   ({ bindings }) => bindings?.stop(),

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { acquireImageryComparison } from '../../../app/mapStacks/imageryComparison.ts';
-import type { MapSourceController } from '../../../app/mapStacks/mapSourceController.ts';
+import type { MapStackController } from '../../../app/mapStacks/mapStackController.ts';
 import type { ChangeOrigin } from '../../../data/dataLayer.ts';
 import { DataManager } from '../../../data/manager/dataManager.ts';
 import { createTestFlood, pass, TEST_VIDEO, testPack, useFrameClock } from '../testing/testFlood.ts';
@@ -18,7 +18,7 @@ function open(eventLoader = async () => testPack()) {
     getSwitchGeneration: () => map.generation,
     setStack: async (id: string) => Object.assign(map, { id, generation: map.generation + 1 }) && null,
     acquireImageryComparison: (options: object) => acquireImageryComparison(stacks, options),
-  } as unknown as MapSourceController;
+  } as unknown as MapStackController;
   const showToast = vi.fn();
   manager.register(flood.layer);
   manager.finalizeRegistrations([{ id: flood.layer.id, disposition: 'enabled-only' }]);

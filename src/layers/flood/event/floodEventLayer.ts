@@ -2,7 +2,7 @@ import { FLOOD_EVENT_ID, type FloodEventPack } from '../../../../contract/floodE
 import { messageOf } from '../../../../contract/messageOf.ts';
 import { BHOTE_KOSHI_CREDIT } from '../../../app/credits/creditTexts.ts';
 import type { ImageryComparisonHold } from '../../../app/mapStacks/imageryComparison.ts';
-import type { MapSourceController } from '../../../app/mapStacks/mapSourceController.ts';
+import type { MapStackController } from '../../../app/mapStacks/mapStackController.ts';
 import type { DataLayer, LayerParams } from '../../../data/dataLayer.ts';
 import type { LayerShellServices } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
@@ -36,7 +36,7 @@ export function createBhoteKoshiEventLayer({
   let story: FloodStory | null = null;
   let mapHold: ImageryComparisonHold | undefined;
   let dataManager: DataManager | undefined;
-  let mapStacks: MapSourceController | undefined;
+  let mapStacks: MapStackController | undefined;
   let shell: LayerShellServices | null = null;
   let director: SceneController | null = null;
   let leaveSceneClock: (() => void) | undefined;

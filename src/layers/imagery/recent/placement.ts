@@ -1,7 +1,7 @@
 import type { Cesium3DTileset } from '@cesium/engine';
 import { type ImageryComparisonHold, imageryComparisonEnd } from '../../../app/mapStacks/imageryComparison.ts';
 import { type ImageryHost, imageryHostError, resolveImageryHost } from '../../../app/mapStacks/imageryHost.ts';
-import type { MapSourceController } from '../../../app/mapStacks/mapSourceController.ts';
+import type { MapStackController } from '../../../app/mapStacks/mapStackController.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import {
@@ -37,7 +37,7 @@ interface Comparison {
 export class ImageryPlacement {
   viewer: GlobeViewer | null = null;
   #tileset: Cesium3DTileset | null = null;
-  #controller: MapSourceController | null = null;
+  #controller: MapStackController | null = null;
   #unsubscribe: (() => void) | undefined;
   #host = NO_HOST;
   #comparison: Comparison | null = null;
@@ -54,7 +54,7 @@ export class ImageryPlacement {
     this.#outlets = outlets;
   }
 
-  attachMapStackController(controller: MapSourceController | null): void {
+  attachMapStackController(controller: MapStackController | null): void {
     this.#unsubscribe?.();
     this.#controller = controller;
     this.#unsubscribe = controller?.subscribe(() => this.#onMapChange());

@@ -1,7 +1,7 @@
 import { ImageryLayerCollection, Rectangle, SplitDirection } from '@cesium/engine';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { acquireImageryComparison } from '../../../app/mapStacks/imageryComparison.ts';
-import type { MapSourceController } from '../../../app/mapStacks/mapSourceController.ts';
+import type { MapStackController } from '../../../app/mapStacks/mapStackController.ts';
 import { navigation } from '../../../app/navigation.ts';
 import { renderGovernor } from '../../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -44,7 +44,7 @@ function setUp({ stack = 'osm', emptyDay = 'none', catalog = { isDown: false } }
   const source = createRecentImagerySource({ fetchImpl });
   const layer = createRecentImageryLayer({ source, render: renderGovernor, navigation, now: () => TEST_NOW });
   onTestFinished(layer.destroy);
-  layer.attachMapStackController(map as unknown as MapSourceController);
+  layer.attachMapStackController(map as unknown as MapStackController);
   layer.enable({ scene: { globe }, imageryLayers } as GlobeViewer);
   return {
     layer,

@@ -1,4 +1,4 @@
-import type { MapSourceController } from '../../../app/mapStacks/mapSourceController.ts';
+import type { MapStackController } from '../../../app/mapStacks/mapStackController.ts';
 import { onCameraSettled } from './geometry/cameraSettled.ts';
 import { cameraNadir, groundHeightUnderCamera } from './geometry/view.ts';
 import type { SurfaceMode } from './streetProvider.ts';
@@ -21,7 +21,7 @@ function chooseSurfaceMode(current: SurfaceMode, heightM: number): SurfaceMode {
  * these they get heights of their own.
  */
 export function createSurfaceWatch(state: StreetState, on: { mapChange(): void; modeChange(): void }) {
-  let controller: MapSourceController | null = null;
+  let controller: MapStackController | null = null;
   let unsubscribe: (() => void) | undefined;
   let stopWatching: (() => void) | undefined;
   const isPhotoreal = () => controller?.getActiveId() === STREET_FOLLOW_MAP_STACK;
@@ -50,7 +50,7 @@ export function createSurfaceWatch(state: StreetState, on: { mapChange(): void; 
   }
 
   return {
-    attach(next: MapSourceController | null): void {
+    attach(next: MapStackController | null): void {
       unsubscribe?.();
       controller = next;
       unsubscribe = next?.subscribe(onMapChange);

@@ -144,11 +144,11 @@ function createRing(parts: ShellParts): CelestialRing {
   });
 }
 
-function mapSwitchOf({ mapStackController: controller, mapSources }: ShellParts): MapSwitch | null {
+function mapSwitchOf({ mapStackController: controller, mapStackControls }: ShellParts): MapSwitch | null {
   if (!controller) return null;
   return {
     getActiveId: () => controller.getActiveId(),
     getSwitchGeneration: () => controller.getSwitchGeneration(),
-    select: (id) => mapSources.select(id, { syncShare: false }),
+    select: (id) => mapStackControls.select(id, { syncShare: false }),
   };
 }

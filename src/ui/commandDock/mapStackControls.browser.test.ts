@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MapStackChoice, MapStackState } from '../../app/mapStacks/mapStackState.ts';
 import markup from './commandDock.html?raw';
-import { createMapSourceControls, type MapSourceControls } from './mapSourceControls.ts';
+import { createMapStackControls, type MapStackControls } from './mapStackControls.ts';
 
 const stack = (id: string, label: string, shortLabel = '', requiresIon = false): MapStackChoice => ({
   id,
@@ -39,7 +39,7 @@ const onError = vi.fn();
 const onTrouble = vi.fn();
 const claimSelection = vi.fn();
 let controller: Controller;
-let controls: MapSourceControls;
+let controls: MapStackControls;
 
 const status = () => document.getElementById('map-stack-status')!;
 const chips = () => [...document.querySelectorAll<HTMLElement>('.map-stack-chip')];
@@ -48,7 +48,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   document.body.innerHTML = markup;
   controller = new Controller();
-  controls = createMapSourceControls({ controller, onError, onTrouble, claimSelection });
+  controls = createMapStackControls({ controller, onError, onTrouble, claimSelection });
 });
 
 afterEach(() => controls.destroy());

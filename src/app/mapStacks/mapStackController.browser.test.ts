@@ -4,12 +4,12 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
 import { createTestImagery } from '../../engine/testing/testImagery.ts';
 import { createBuiltInImagery } from './imageryProviders.ts';
-import { MapSourceController } from './mapSourceController.ts';
 import type { MapSource } from './mapSources.ts';
+import { MapStackController } from './mapStackController.ts';
 import type { MapStackState } from './mapStackState.ts';
 
 let viewer: GlobeViewer;
-let controller: MapSourceController;
+let controller: MapStackController;
 
 beforeAll(() => {
   viewer = createTestGlobe({ width: 300, height: 200 });
@@ -33,7 +33,7 @@ function control(sources: MapSource[], options: { builtIn?: boolean } = {}) {
   const states: MapStackState[] = [];
   const errors: string[] = [];
   const ends = vi.fn();
-  controller = new MapSourceController(viewer, {
+  controller = new MapStackController(viewer, {
     registry: {
       defaultId: sources[0]!.descriptor.id,
       unknownId: 'photoreal',

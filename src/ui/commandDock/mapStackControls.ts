@@ -1,12 +1,12 @@
 import { messageOf } from '../../../contract/messageOf.ts';
-import type { MapSourceController } from '../../app/mapStacks/mapSourceController.ts';
+import type { MapStackController } from '../../app/mapStacks/mapStackController.ts';
 import type { MapStackChoice, MapStackState } from '../../app/mapStacks/mapStackState.ts';
 import { element } from '../../lib/element.ts';
 
 const CHIP_ORDER = ['photoreal', 'bing-aerial', 'bing-labels', 'esri-imagery', 'osm'];
 
-export interface MapSourceControlsOptions {
-  controller: Pick<MapSourceController, 'getActiveId' | 'getStacks' | 'getState' | 'setStack'>;
+export interface MapStackControlsOptions {
+  controller: Pick<MapStackController, 'getActiveId' | 'getStacks' | 'getState' | 'setStack'>;
   /** The user chose: a shared view that is still being restored leaves the map alone. */
   claimSelection?: () => void;
   /** The map may have changed, so links to this view have to tell of it. */
@@ -16,7 +16,7 @@ export interface MapSourceControlsOptions {
   onTrouble?: (message: string) => void;
 }
 
-export interface MapSourceControls {
+export interface MapStackControls {
   render(state: MapStackState): void;
   /** Switches the map, and passes a failure on after reporting it. Null once destroyed. */
   select(id: string, options?: { syncShare?: boolean }): Promise<MapStackState | null>;
@@ -26,13 +26,13 @@ export interface MapSourceControls {
 }
 
 /** One chip for each way of drawing the Earth, and a word on the one that is shown. */
-export function createMapSourceControls({
+export function createMapStackControls({
   controller,
   claimSelection,
   onStateChanged,
   onError,
   onTrouble,
-}: MapSourceControlsOptions): MapSourceControls {
+}: MapStackControlsOptions): MapStackControls {
   const container = document.getElementById('map-stack-chips');
   const status = document.getElementById('map-stack-status');
   const note = document.getElementById('map-stack-note');

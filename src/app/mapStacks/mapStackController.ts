@@ -21,7 +21,7 @@ const FIRST_RETURN_MS = 30_000;
 const LAST_RETURN_MS = 5 * 60_000;
 const NO_CONNECTION = 'No connection to the map servers';
 
-export interface MapSourceControllerOptions {
+export interface MapStackControllerOptions {
   registry: MapSourceRegistry;
   initialStack?: string;
   onChange?: ((state: MapStackState) => void) | null;
@@ -43,7 +43,7 @@ type SwitchOrigin = MapStackState['switchOrigin'];
  * Switches the viewer between map stacks. Each switch has a generation, and only the newest may change what is shown.
  * What was built once is kept, so switching back is instant.
  */
-export class MapSourceController {
+export class MapStackController {
   readonly #viewer: GlobeViewer;
   readonly #registry: MapSourceRegistry;
   readonly #sources: ReadonlyMap<string, MapSource>;
@@ -60,8 +60,8 @@ export class MapSourceController {
   readonly #addedTilesets = new Set<Cesium3DTileset>();
   readonly #disposed = new WeakSet<object>();
 
-  #onChange: MapSourceControllerOptions['onChange'];
-  #onError: MapSourceControllerOptions['onError'];
+  #onChange: MapStackControllerOptions['onChange'];
+  #onError: MapStackControllerOptions['onError'];
   #activeId: string;
   #generation = 0;
   #origin: SwitchOrigin = 'manual';
@@ -74,7 +74,7 @@ export class MapSourceController {
   #returnMs = FIRST_RETURN_MS;
   #missedTiles = false;
 
-  constructor(viewer: GlobeViewer, options: MapSourceControllerOptions) {
+  constructor(viewer: GlobeViewer, options: MapStackControllerOptions) {
     const { registry, initialStack, onChange = null, onError = null } = options;
     this.#viewer = viewer;
     this.#registry = registry;
@@ -460,7 +460,7 @@ export class MapSourceController {
     try {
       call();
     } catch (error) {
-      console.error('[MapSourceController] subscriber failed:', error);
+      console.error('[MapStackController] subscriber failed:', error);
     }
   }
 
