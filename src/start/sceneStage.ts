@@ -10,8 +10,8 @@ import { createSurfaceServices, type SurfaceServices } from '../app/ground/surfa
 import { startLogoGaze } from '../app/loadingScreen/logoGaze.ts';
 import { describeStartError } from '../app/loadingScreen/startError.ts';
 import { directEngineServices } from '../app/mapStacks/engineServices.ts';
-import { MapController } from '../app/mapStacks/mapController.ts';
-import type { MapStackController } from '../app/mapStacks/mapStackController.ts';
+import { MapStackController } from '../app/mapStacks/mapStackController.ts';
+import { createMapStackRegistry } from '../app/mapStacks/mapStackRegistry.ts';
 import type { MapStackState } from '../app/mapStacks/mapStackState.ts';
 import { loadGoogle3dTiles, TilesNotOfferedError } from '../app/mapStacks/photorealTiles.ts';
 import type { TilesTokenClient } from '../app/mapStacks/tilesTokens.ts';
@@ -134,11 +134,14 @@ async function setUpScene({
       : 'Initializing systems...',
   );
   const firstStack = tileset ? 'photoreal' : 'esri-imagery';
-  const mapStackController = new MapController(viewer, {
+  const mapStackController = new MapStackController(viewer, {
+    registry: createMapStackRegistry({
+      googleTileset: tileset,
+      googleProblem,
+      cesiumToken,
+      googleApiKey: window.__GOOGLE_MAPS_API_KEY__,
+    }),
     requestRender: governorRequestRender,
-    googleTileset: tileset,
-    googleProblem,
-    cesiumToken,
     initialStack: firstStack,
     onChange: announceMapStack,
     onError: (message) => console.warn('[MapStack]', message),
