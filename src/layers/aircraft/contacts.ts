@@ -35,11 +35,11 @@ export interface AircraftSnapshot {
   readonly records: readonly AircraftContact[];
   /** No row was unusable, so an aircraft that is missing here wasn't heard. */
   readonly complete: boolean;
-  /** A picture of one region says nothing of the rest of the world. */
+  /** A snapshot of one region says nothing of the rest of the world. */
   readonly region?: Circle;
   readonly rejectedCount: number;
   readonly status: number;
-  /** When the picture was taken. */
+  /** When the snapshot was taken. */
   readonly observedAtMs: number | null;
   readonly ageMs: number | null;
   readonly stale: boolean;

@@ -10,14 +10,14 @@ const { viewer, layer, tell } = createTestLayer({ now: () => nowMs });
 viewer.useDefaultRenderLoop = false;
 layer.init(viewer);
 layer.enable(viewer);
-for (let picture = 0; picture < 4; picture++) {
+for (let round = 0; round < 4; round++) {
   nowMs += 60_000;
   await tell(
     Array.from({ length: COUNT }, (_, index) =>
       contact({
         id: index.toString(16).padStart(6, '0'),
-        latitude: -60 + (index % 120) + picture * 0.05,
-        longitude: -170 + (index / COUNT) * 340 + picture * 0.1,
+        latitude: -60 + (index % 120) + round * 0.05,
+        longitude: -170 + (index / COUNT) * 340 + round * 0.1,
         courseDeg: 60 + (index % 3),
         positionTimeMs: nowMs - 5_000,
       }),

@@ -60,9 +60,9 @@ export interface Aircraft {
   /** Keeps it on the ground while it taxies. */
   readonly floor: DisplayFloor;
 
-  /** How often in a row the feed didn't mention it, and in how many pictures. From the first on it is drawn pale. */
+  /** How often in a row the feed didn't mention it, and in how many snapshots. From the first on it is drawn pale. */
   missedPolls: number;
-  missedPictures: number;
+  missedSnapshots: number;
   /** A place that it can't have reached; the next report tells whether it is there after all. */
   doubtfulFix: Pick<AircraftRecord, 'latitude' | 'longitude' | 'positionTimeMs' | 'speedMps'> | null;
 

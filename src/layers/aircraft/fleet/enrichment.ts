@@ -131,7 +131,7 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
       lookups.enqueue({ kind: 'route', id: callsign }, onData, true);
     },
 
-    /** After every picture. */
+    /** After every snapshot. */
     sweepAmbientEnrichment(): void {
       tellReturned();
       refillAmbientBudget();

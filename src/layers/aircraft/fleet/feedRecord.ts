@@ -4,11 +4,11 @@ import type { AircraftSnapshotSource } from '../contacts.ts';
 /** How the feed is doing, for the layer's row and for whoever waits for an aircraft. */
 export interface FeedState {
   source: AircraftSnapshotSource;
-  /** Aircraft on the globe after the last accepted picture. */
+  /** Aircraft on the globe after the last accepted snapshot. */
   count: number;
-  /** When that picture was taken. */
+  /** When that snapshot was taken. */
   lastUpdate: number | null;
-  /** The feed failed, or its picture is old or undated. */
+  /** The feed failed, or its snapshot is old or undated. */
   backoff: boolean;
   /** Not asked again before, in milliseconds since 1970; 0 is now. */
   retryAt: number;
@@ -27,7 +27,7 @@ export interface RefreshOutcome {
   /** Counts the refreshes. */
   readonly epoch: number;
   readonly status: 'unavailable' | 'source-unavailable' | 'accepted' | 'destroyed';
-  /** Everyone in the picture, also those left to another layer. */
+  /** Everyone in the snapshot, also those left to another layer. */
   readonly ids: ReadonlySet<string>;
   readonly source: string;
   readonly coverage: string;

@@ -14,7 +14,7 @@ export interface FleetRendering {
   groundSampleExclusions(): NotGround;
   /** Takes billboard and model off the globe. */
   removeAircraft(aircraft: Aircraft): void;
-  /** A picture has been applied: turn all icons with the next frame. */
+  /** A snapshot has been applied: turn all icons with the next frame. */
   requestRotationPass(): void;
 }
 

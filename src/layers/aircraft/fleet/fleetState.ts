@@ -15,7 +15,7 @@ export interface FleetRules {
   readonly focusOwner: string;
   /** For messages, such as "Flights". */
   readonly name: string;
-  /** How far behind the present the fleet is shown: about as long as the feed takes for the next picture. */
+  /** How far behind the present the fleet is shown: about as long as the feed takes for the next snapshot. */
   readonly renderDelayMs: number;
   /** Assumed of an aircraft in the air that never told its height. */
   readonly unknownAltitudeM: number;

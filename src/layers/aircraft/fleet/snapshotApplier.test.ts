@@ -28,14 +28,14 @@ test('who is missing grows pale and goes; who has landed goes at once', () => {
   tell([]);
   expect(ids()).toEqual(['air', 'parked']);
   expect(state.fleet.get('air')).toMatchObject({ missedPolls: 1 });
-  // The same picture again is no further proof.
+  // The same snapshot again is no further proof.
   for (let poll = 0; poll < 4; poll++) tell([], { isRepeated: true });
   expect(ids()).toEqual(['air', 'parked']);
   expect(tell([])).toMatchObject({ count: 0 });
   expect(rendering.removeAircraft).toHaveBeenCalledTimes(3);
 });
 
-test('an incomplete picture removes nobody for five minutes', () => {
+test('an incomplete snapshot removes nobody for five minutes', () => {
   const { tell, ids } = fleetOverTime();
   tell([{ id: 'air' }]);
   tell([], { complete: false, waitMs: 299_000 });

@@ -41,7 +41,7 @@ const CULL_LIFT_M = 12;
 
 const place = new Cartesian3();
 
-/** Brings the fleet in line with a feed's picture: who is new, who moved, who is gone. */
+/** Brings the fleet in line with a feed's snapshot: who is new, who moved, who is gone. */
 export function createSnapshotApplier({
   state,
   surface: { groundFloor, meshFloor },
@@ -51,11 +51,11 @@ export function createSnapshotApplier({
   motion,
 }: SnapshotApplierOptions): ApplySnapshot {
   const { rules, fleet, clock } = state;
-  /** Of the newest picture so far. */
-  let newestPictureMs = Number.NEGATIVE_INFINITY;
+  /** Of the newest snapshot so far. */
+  let newestSnapshotMs = Number.NEGATIVE_INFINITY;
 
   return (snapshot, viewer) => {
-    const pictureMs = snapshot.observedAtMs ?? newestPosition(snapshot.records);
+    const snapshotMs = snapshot.observedAtMs ?? newestPosition(snapshot.records);
     const answeredAtMs = snapshot.observedAtMs === null ? state.now() : snapshot.observedAtMs + (snapshot.ageMs ?? 0);
     const shownMs = setClock(answeredAtMs);
     const scene = (viewer ?? state.viewer)?.scene;
@@ -72,16 +72,16 @@ export function createSnapshotApplier({
         continue;
       }
       applied.add(contact.id);
-      apply(contact, known, { pictureMs, answeredAtMs, shownMs, below, warmPoints });
+      apply(contact, known, { snapshotMs, answeredAtMs, shownMs, below, warmPoints });
     }
-    // An old picture that comes late says nothing about who is missing now.
-    if (pictureMs === null || pictureMs >= newestPictureMs) {
-      const isNewPicture = pictureMs === null || pictureMs > newestPictureMs;
+    // An old snapshot that comes late says nothing about who is missing now.
+    if (snapshotMs === null || snapshotMs >= newestSnapshotMs) {
+      const isNewSnapshot = snapshotMs === null || snapshotMs > newestSnapshotMs;
       for (const aircraft of fleet.values()) {
-        if (!applied.has(aircraft.id)) miss(aircraft, { complete: snapshot.complete, isNewPicture });
+        if (!applied.has(aircraft.id)) miss(aircraft, { complete: snapshot.complete, isNewSnapshot });
       }
     }
-    newestPictureMs = Math.max(newestPictureMs, pictureMs ?? newestPictureMs);
+    newestSnapshotMs = Math.max(newestSnapshotMs, snapshotMs ?? newestSnapshotMs);
 
     rendering.requestRotationPass();
     if (below) motion.collectDisplayCorridorCells(warmPoints, below);
@@ -111,22 +111,22 @@ export function createSnapshotApplier({
     return shownMs;
   }
 
-  interface Picture {
-    readonly pictureMs: number | null;
-    /** In the feed's time. Rows near the view may be newer than the picture, but never newer than this. */
+  interface Applying {
+    readonly snapshotMs: number | null;
+    /** In the feed's time. Rows near the view may be newer than the snapshot, but never newer than this. */
     readonly answeredAtMs: number;
     readonly shownMs: number;
     readonly below: LatLon | null;
     readonly warmPoints: LatLon[];
   }
 
-  function apply(contact: AircraftContact, known: Aircraft | undefined, picture: Picture): void {
-    const { pictureMs, answeredAtMs, below, warmPoints } = picture;
+  function apply(contact: AircraftContact, known: Aircraft | undefined, applying: Applying): void {
+    const { snapshotMs, answeredAtMs, below, warmPoints } = applying;
     const previous = known?.record ?? null;
-    const positionTimeMs = Math.min(timeOfPosition(contact, previous, pictureMs ?? answeredAtMs), answeredAtMs);
+    const positionTimeMs = Math.min(timeOfPosition(contact, previous, snapshotMs ?? answeredAtMs), answeredAtMs);
     if (known) {
       known.missedPolls = 0;
-      known.missedPictures = 0;
+      known.missedSnapshots = 0;
       if (positionTimeMs < known.record.positionTimeMs || isDoubtful(known, contact, positionTimeMs)) return;
     }
     const record = receiveContact(contact, previous, {
@@ -147,15 +147,15 @@ export function createSnapshotApplier({
       isOnGround: record.onGround,
       climbMps: record.verticalRateMps,
     };
-    if (known) update(known, record, fix, picture);
-    else add(contact.id, record, fix, picture);
+    if (known) update(known, record, fix, applying);
+    else add(contact.id, record, fix, applying);
   }
 
-  function add(id: string, record: AircraftRecord, fix: FlightFix, { pictureMs, shownMs }: Picture): void {
+  function add(id: string, record: AircraftRecord, fix: FlightFix, { snapshotMs, shownMs }: Applying): void {
     const track = new AircraftTrack();
     track.fliesSideways = record.klass === 'helicopter';
     track.addFix(fix, shownMs);
-    track.coast(record.lastContactMs, pictureMs);
+    track.coast(record.lastContactMs, snapshotMs);
     const floor = new DisplayFloor(groundFloor);
     track.locate(shownMs, place);
     if (track.isOnGround) floor.lift(place, shownMs);
@@ -165,7 +165,7 @@ export function createSnapshotApplier({
       track,
       floor,
       missedPolls: 0,
-      missedPictures: 0,
+      missedSnapshots: 0,
       doubtfulFix: null,
       billboard: rendering.createBillboard(id, record, place),
       cullPosition: cullPositionOf(record),
@@ -175,7 +175,7 @@ export function createSnapshotApplier({
     rendering.applyFleetBillboardPresentation(aircraft);
   }
 
-  function update(aircraft: Aircraft, record: AircraftRecord, fix: FlightFix, { pictureMs, shownMs }: Picture): void {
+  function update(aircraft: Aircraft, record: AircraftRecord, fix: FlightFix, { snapshotMs, shownMs }: Applying): void {
     const { track, record: previous } = aircraft;
     const hasFlipped = record.onGround !== previous.onGround;
     const hasNewClass = record.klass !== previous.klass;
@@ -190,10 +190,10 @@ export function createSnapshotApplier({
       if (!track.addFix(fix, shownMs)) {
         const last = track.fixes.at(-1);
         if (last?.speedMps !== fix.speedMps || last.courseDeg !== fix.courseDeg) {
-          track.inventFix({ ...fix, epochMs: record.lastContactMs ?? pictureMs ?? fix.epochMs }, shownMs);
+          track.inventFix({ ...fix, epochMs: record.lastContactMs ?? snapshotMs ?? fix.epochMs }, shownMs);
         }
       }
-      track.coast(record.lastContactMs, pictureMs);
+      track.coast(record.lastContactMs, snapshotMs);
     });
 
     if (hasNewClass || hasFlipped) rendering.applyFleetBillboardPresentation(aircraft);
@@ -202,9 +202,9 @@ export function createSnapshotApplier({
     tracking.updateTrackedLabelModel(aircraft);
   }
 
-  function miss(aircraft: Aircraft, picture: Pick<Absence, 'complete' | 'isNewPicture'>): void {
+  function miss(aircraft: Aircraft, absence: Pick<Absence, 'complete' | 'isNewSnapshot'>): void {
     const verdict = judgeAbsence(aircraft, {
-      ...picture,
+      ...absence,
       nowMs: state.now(),
       likelyLanded: isLikelyLanded(aircraft.record, rules.landedBelowM),
     });
@@ -224,10 +224,10 @@ export function createSnapshotApplier({
 }
 
 /** Some feeds leave the time out, and repeat an old position for as long as they hear the aircraft at all. */
-function timeOfPosition(contact: AircraftContact, previous: AircraftRecord | null, pictureMs: number): number {
+function timeOfPosition(contact: AircraftContact, previous: AircraftRecord | null, snapshotMs: number): number {
   if (contact.positionTimeMs !== null) return contact.positionTimeMs;
   const isRepeated = contact.latitude === previous?.latitude && contact.longitude === previous.longitude;
-  return isRepeated ? previous.positionTimeMs : pictureMs;
+  return isRepeated ? previous.positionTimeMs : snapshotMs;
 }
 
 /** A place out of reach counts only when the next report confirms it. */

@@ -164,11 +164,11 @@ export class AircraftTrack {
    * How long to fly on after the last fix: a while longer than the aircraft was heard. One that was well known when the
    * feed last told of it flies on until it is removed, as the feed may only be late.
    */
-  coast(lastContactMs: number | null, pictureMs: number | null): void {
+  coast(lastContactMs: number | null, snapshotMs: number | null): void {
     const fixEpochMs = this.fixes.at(-1)?.epochMs ?? 0;
     const contact = { fixEpochMs, lastContactEpochMs: lastContactMs, minimumSec: MIN_COAST_S };
     const horizonMs = deadReckoningHorizonSec(contact) * 1000;
-    const isWellKnown = pictureMs !== null && pictureMs <= fixEpochMs + horizonMs;
+    const isWellKnown = snapshotMs !== null && snapshotMs <= fixEpochMs + horizonMs;
     this.#coastsUntilMs = fixEpochMs + (isWellKnown ? MAX_COAST_MS : horizonMs);
     this.#leg.startMs = Number.NaN;
   }

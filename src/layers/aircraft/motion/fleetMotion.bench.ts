@@ -6,14 +6,14 @@ import { contact, createTestFleet, snapshot } from '../testing/testFleet.ts';
 const START = Date.UTC(2026, 0, 31, 12);
 let nowMs = START;
 const { state, motion, apply } = createTestFleet({ now: () => nowMs });
-for (let picture = 0; picture < 3; picture++) {
-  nowMs = START + picture * 120_000;
+for (let round = 0; round < 3; round++) {
+  nowMs = START + round * 120_000;
   const records = Array.from({ length: 10_000 }, (_, index) =>
     contact({
       id: index.toString(16).padStart(6, '0'),
-      latitude: -60 + (index % 120) + picture * 0.1,
-      longitude: -170 + (index / 10_000) * 340 + picture * 0.2,
-      courseDeg: 50 + (index % 7 === 0 ? picture * 60 : index % 2),
+      latitude: -60 + (index % 120) + round * 0.1,
+      longitude: -170 + (index / 10_000) * 340 + round * 0.2,
+      courseDeg: 50 + (index % 7 === 0 ? round * 60 : index % 2),
       speedMps: index % 20 === 0 ? 8 : 170,
       onGround: index % 20 === 0,
       positionTimeMs: nowMs - 5_000,

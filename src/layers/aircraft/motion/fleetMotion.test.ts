@@ -55,7 +55,7 @@ interface Feed {
   clockErrorMs?: number;
   /** Every third answer is older than the one before. */
   isShuffled?: boolean;
-  /** Every third picture nobody has been heard since the one before. */
+  /** Every third snapshot nobody has been heard since the one before. */
   isDeaf?: boolean;
   /** Every now and then somebody is 600 km away. */
   hasOutliers?: boolean;
@@ -75,7 +75,7 @@ test.each<[string, Feed]>([
   const { state, motion, apply } = createTestFleet({ now: () => realMs + clockErrorMs });
   const logs = new Map(Object.entries(PILOTS).map(([id, pilot]) => [id, logOf(id, pilot)]));
   const reportAt = (id: string, ms: number) => logs.get(id)!.at(Math.round((ms - START) / 1000) + 150)!;
-  const pictureAt = (takenAtMs: number) =>
+  const snapshotAt = (takenAtMs: number) =>
     snapshot(
       takenAtMs,
       [...logs.keys()].map((id, index) => {
@@ -96,7 +96,7 @@ test.each<[string, Feed]>([
     if (ms % 30_000 === 0) {
       if (realMs - takenAtMs >= paceS * 1000) takenAtMs = realMs - 4_000;
       const sentMs = isShuffled && ms % 90_000 === 60_000 ? takenAtMs - 60_000 : takenAtMs;
-      apply({ ...pictureAt(sentMs), ageMs: realMs - sentMs });
+      apply({ ...snapshotAt(sentMs), ageMs: realMs - sentMs });
     }
     const shownMs = state.clock.shownMs();
     for (const aircraft of state.fleet.values()) {

@@ -10,7 +10,7 @@ import { corridorPoints, maxTurnRateForSpeed, slewCourseDeg } from './kinematics
 
 const CORRIDOR_RADIUS_M = 25_000;
 const CORRIDOR_LOOKAHEAD_SEC = 60;
-/** Cells without a height that may be asked for after one picture, and the share that each aircraft gets early. */
+/** Cells without a height that may be asked for after one snapshot, and the share that each aircraft gets early. */
 const CORRIDOR_COLD_CELLS = 64;
 const CORRIDOR_DEPTH = 4;
 const REFLOOR_TOLERANCE_M = 1;

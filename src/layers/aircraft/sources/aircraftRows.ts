@@ -62,8 +62,8 @@ export function normalizeOpenSkyState(row: unknown): AircraftContact | null {
   };
 }
 
-/** The picture's time dates the aircraft, whose own times are ages. */
-export function normalizeReadsbAircraft(row: unknown, pictureTimeMs: number | null): AircraftContact | null {
+/** The snapshot's time dates the aircraft, whose own times are ages. */
+export function normalizeReadsbAircraft(row: unknown, snapshotTimeMs: number | null): AircraftContact | null {
   if (typeof row !== 'object' || row === null) return null;
   const craft = row as Record<string, unknown>;
   const id = trimmedText(craft.hex).toLowerCase();
@@ -84,8 +84,8 @@ export function normalizeReadsbAircraft(row: unknown, pictureTimeMs: number | nu
     longitude,
     callsign: trimmedText(craft.flight),
     originCountry: null,
-    positionTimeMs: pictureTimeMs && pictureTimeMs - (finiteNumberOrNull(craft.seen_pos) ?? 0) * 1000,
-    contactTimeMs: seenAgoS === null ? null : pictureTimeMs && pictureTimeMs - seenAgoS * 1000,
+    positionTimeMs: snapshotTimeMs && snapshotTimeMs - (finiteNumberOrNull(craft.seen_pos) ?? 0) * 1000,
+    contactTimeMs: seenAgoS === null ? null : snapshotTimeMs && snapshotTimeMs - seenAgoS * 1000,
     baroAltitudeM: onGround ? null : scaled(craft.alt_baro, METRES_PER_FOOT),
     ellipsoidAltitudeM: scaled(craft.alt_geom, METRES_PER_FOOT),
     onGround,

@@ -65,7 +65,7 @@ function normalizeFlightsSnapshot({ status, headers }: Response, payload: unknow
   const coverage = headers.get('x-flight-coverage') || 'worldwide upstream snapshot';
   return {
     ...rows,
-    // A picture of one region says nothing about who flies elsewhere.
+    // A snapshot of one region says nothing about who flies elsewhere.
     complete: rows.complete && !coverage.includes('regional'),
     status,
     observedAtMs,

@@ -16,7 +16,7 @@ function sourcesAnswering(body: unknown, init?: ResponseInit) {
   return { fetchImpl, flights: createFlightsSource(options), military: createMilitarySource(options) };
 }
 
-test('flights: good rows once each, with the age of the picture', async () => {
+test('flights: good rows once each, with the age of the snapshot', async () => {
   const body = { time: NOW / 1000 - 121, states: [row('ABC123'), row('abc123'), row('def456', '51.5'), null] };
   const headers = {
     'x-flight-source': 'OpenSky Network',

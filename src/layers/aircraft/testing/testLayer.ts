@@ -28,7 +28,7 @@ export function createTestLayer({ now = Date.now, source, resolveAsset = (path) 
     viewer,
     layer,
     militaryRegistry,
-    /** The feed's next picture, applied. */
+    /** The feed's next snapshot, applied. */
     async tell(next: readonly AircraftContact[]): Promise<void> {
       records = next;
       await layer.update(viewer);

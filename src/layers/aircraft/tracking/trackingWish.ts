@@ -15,7 +15,7 @@ export interface TrackingWishOptions {
   sourceUnavailable: (source: string) => string;
 }
 
-/** An aircraft that a link names may come with a later picture. Until then it is a wish, which any later choice ends. */
+/** An aircraft that a link names may come with a later snapshot. Until then it is a wish, which any later choice ends. */
 export function createTrackingWish({ state, isShown, follow, sourceUnavailable }: TrackingWishOptions) {
   const { fleet, feed } = state;
   let wish: Wish | null = null;
