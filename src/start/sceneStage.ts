@@ -31,6 +31,13 @@ import { type SearchAndFlyTo, searchAndFlyTo } from '../places/flights/searchAnd
 import { createPlaceResolver, type PlaceResolver } from '../places/resolver/placeResolver.ts';
 import type { StageInput } from './application.ts';
 
+declare global {
+  interface Window {
+    /** The browser key of the map stacks and of the place search. */
+    __GOOGLE_MAPS_API_KEY__?: string;
+  }
+}
+
 /** How long the start waits for a slow map server. After that the globe shows a plain map until the server answers. */
 const FIRST_STACK_LIMIT_MS = 4_000;
 
