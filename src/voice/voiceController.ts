@@ -50,7 +50,7 @@ export class RealtimeVoiceController implements VoiceAdapter {
   readonly notify: (text: string) => void;
   readonly emitSessionEvent: AdapterContext['emit'];
   readonly connection: RealtimeConnection;
-  readonly turns: RealtimeConversation = new RealtimeConversation(this);
+  readonly conversation: RealtimeConversation = new RealtimeConversation(this);
   readonly responses: Responses = new Responses(this);
   readonly progressLines: ProgressLines = new ProgressLines(this);
   readonly toolCalls: ToolCalls;
@@ -102,7 +102,7 @@ export class RealtimeVoiceController implements VoiceAdapter {
     this.narration = new ProgressNarrator({
       earcon,
       speak: (text) =>
-        !this.input.pushToTalkKeyHeld && this.turns.canNarrate() && this.progressLines.speakProgressLine(text),
+        !this.input.pushToTalkKeyHeld && this.conversation.canNarrate() && this.progressLines.speakProgressLine(text),
       retract: () => this.progressLines.retractProgressLine(),
       stop: () => this.progressLines.stopProgressLine(),
       onNarration: (kind) => this.metrics.narration(kind),
@@ -142,7 +142,7 @@ export class RealtimeVoiceController implements VoiceAdapter {
     this.connection.close();
     this.visualizer.stopVoiceVisualizer();
     for (const part of [
-      this.turns,
+      this.conversation,
       this.responses,
       this.progressLines,
       this.toolCalls,
@@ -183,11 +183,11 @@ export class RealtimeVoiceController implements VoiceAdapter {
 
   /** Throws when no session is connected. */
   sendTextCommand(text: string): void {
-    this.turns.sendTextCommand(text);
+    this.conversation.sendTextCommand(text);
   }
 
   notifyMapEvent(event: object): boolean {
-    return this.turns.notifyMapEvent(event);
+    return this.conversation.notifyMapEvent(event);
   }
 
   setVoiceTier(tier: string) {

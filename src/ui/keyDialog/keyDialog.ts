@@ -13,10 +13,6 @@ import markup from './keyDialog.html?raw';
 import { describeSave } from './saveNotice.ts';
 
 declare global {
-  interface Window {
-    /** The Google key for map stacks and place search. */
-    __GOOGLE_MAPS_API_KEY__?: string;
-  }
   interface WindowEventMap {
     'zlm:keys-updated': CustomEvent<{ changedKeys: readonly KeyName[] }>;
   }

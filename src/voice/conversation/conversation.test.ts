@@ -81,9 +81,9 @@ test("a typed command waits for the running response, and refuses that one's fur
 
 test('barging in cancels and silences the answer, and a refused cancel is no error', async () => {
   const { voice, hear, sent } = await connected();
-  expect(voice.turns.bargeIn()).toBe(false);
+  expect(voice.conversation.bargeIn()).toBe(false);
   await hear(created('r1'), { type: 'output_audio_buffer.started', response_id: 'r1' });
-  voice.turns.bargeIn();
+  voice.conversation.bargeIn();
   expect(sent).toMatchObject([{ type: 'response.cancel', response_id: 'r1' }, { type: 'output_audio_buffer.clear' }]);
   await hear({ type: 'error', error: { event_id: sent[0].event_id, code: 'response_cancel_not_active' } });
   expect(voice.status).toBe('listening');

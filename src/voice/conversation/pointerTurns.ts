@@ -8,7 +8,7 @@ import type { VoiceParts } from '../voiceController.ts';
 
 const POINTER_NONE_KEY = 'none';
 
-type Voice = VoiceParts<'turns' | 'input' | 'viewport' | 'diagnostics' | 'emitSessionEvent'>;
+type Voice = VoiceParts<'conversation' | 'input' | 'viewport' | 'diagnostics' | 'emitSessionEvent'>;
 
 /** At the start of each turn, fixes what the user points at, and tells the model when that has changed. */
 export class PointerTurns {
@@ -65,7 +65,8 @@ export class PointerTurns {
   }
 
   #send(at: string, context: object, key: string, detail: string, target?: string): void {
-    if (key === this.#sentKey || !this.#voice.turns.notifyMapEvent({ type: 'pointer_context', ...context, at })) return;
+    if (key === this.#sentKey || !this.#voice.conversation.notifyMapEvent({ type: 'pointer_context', ...context, at }))
+      return;
     this.#sentKey = key;
     this.#voice.diagnostics.debugLog('pointer.context', { at, target, detail });
   }

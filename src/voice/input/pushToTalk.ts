@@ -6,7 +6,16 @@ import { isPushToTalkKeyEvent, isSpaceKey, nativeSpaceControl } from './spaceKey
 const PUSH_TO_TALK_HOLD_MS = 500;
 
 type Voice = VoiceParts<
-  'ui' | 'connection' | 'turns' | 'radio' | 'pointer' | 'pointerTurns' | 'status' | 'isActive' | 'setStatus' | 'start'
+  | 'ui'
+  | 'connection'
+  | 'conversation'
+  | 'radio'
+  | 'pointer'
+  | 'pointerTurns'
+  | 'status'
+  | 'isActive'
+  | 'setStatus'
+  | 'start'
 >;
 
 /** Holding Space starts a session or opens its microphone; this also decides when the microphone is muted. */
@@ -97,7 +106,7 @@ export class PushToTalk {
       void voice.start({ pushToTalk: true });
       return;
     }
-    voice.turns.bargeIn();
+    voice.conversation.bargeIn();
     voice.pointerTurns.beginPointerTurn('keydown');
     this.#showKey();
   }

@@ -8,7 +8,7 @@ import type { ClientEvent } from './protocol.ts';
 /** How long a disconnected peer may take to recover. */
 const DISCONNECT_GRACE_MS = 6000;
 
-type Voice = VoiceParts<'cost' | 'input' | 'visualizer' | 'turns' | 'diagnostics' | 'setStatus' | 'fatalError'>;
+type Voice = VoiceParts<'cost' | 'input' | 'visualizer' | 'conversation' | 'diagnostics' | 'setStatus' | 'fatalError'>;
 
 /** Owns the microphone, the peer connection and its event channel. */
 export class RealtimeConnection {
@@ -168,7 +168,7 @@ export class RealtimeConnection {
       this.#voice.setStatus('listening', 'Ask or command');
       this.#log('data_channel.open');
     });
-    call.listen(dc, 'message', ({ data }) => this.openChannel && this.#voice.turns.handleRealtimeEvent(data));
+    call.listen(dc, 'message', ({ data }) => this.openChannel && this.#voice.conversation.handleRealtimeEvent(data));
     call.listen(dc, 'error', (event) => this.#fail('Realtime data channel', event));
     // Also in the error status: the muted microphone would else stay captured for a call that is gone.
     call.listen(dc, 'close', () => this.#fail('Realtime data channel closed'));
