@@ -42,7 +42,13 @@ export type GlobalContextLayer = ReturnType<typeof createGlobalContextLayer>;
 type ByWhom = { origin?: ChangeOrigin };
 type Cleared = { layerId: string; id?: unknown; reason?: string };
 
-/** What the feeds and the map know within 250 km of whatever the user selected. */
+/**
+ * What the feeds and the map know within 250 km of whatever the user selected. It goes by several names:
+ *
+ * - Global Context: this layer. Its id `military-awareness` stands in links and in the browser's storage.
+ * - CONTACTS: what the user calls it. That context mode, which has the id `flights`, shows it with its source layers.
+ * - awareness: in the page's code, the list and the compass that show it, and the events that tell of a selection.
+ */
 export function createGlobalContextLayer({
   layers,
   render,

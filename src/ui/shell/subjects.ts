@@ -1,10 +1,10 @@
 import type { ShellSubject } from './shellSubject.ts';
+import { awareness } from './subjects/awareness.ts';
 import { cctv } from './subjects/cctv.ts';
 import { cockpit } from './subjects/cockpit.ts';
 import { contextModes } from './subjects/contextModes.ts';
 import { directions } from './subjects/directions.ts';
 import { flood } from './subjects/flood.ts';
-import { infrastructure } from './subjects/infrastructure.ts';
 import { layerPanels } from './subjects/layerPanels.ts';
 import { localReceiver } from './subjects/localReceiver.ts';
 import { location } from './subjects/location.ts';
@@ -20,7 +20,7 @@ export const SHELL_SUBJECTS: readonly ShellSubject[] = [
   contextModes,
   cockpit,
   cctv,
-  infrastructure,
+  awareness,
   directions,
   flood,
   localReceiver,

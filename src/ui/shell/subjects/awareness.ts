@@ -4,7 +4,8 @@ import { createSonarSweepField } from '../../../overlay/sonar/sonarField.ts';
 import { createAwarenessView } from '../../context/awarenessView.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
-export const infrastructure: ShellSubject = {
+/** The CONTACTS list of the Context panel, and its compass on the globe. */
+export const awareness: ShellSubject = {
   setUp({ viewer, layers, lifetime }) {
     const layer = layers['military-awareness'] as GlobalContextLayer | undefined;
     const panel = document.getElementById('military-awareness-panel');
