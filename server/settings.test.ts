@@ -40,6 +40,7 @@ test('the environment goes before the file, and only what it holds counts as ext
 test.each([
   [{ PORT: '70000' }, 'PORT must be'],
   [{ ZLM_OVERPASS_URL: 'overpass.example' }, 'ZLM_OVERPASS_URL must be'],
+  [{ ZLM_OVERPASS_URL: 'me:secret@own.example' }, 'not "…@own.example"'],
 ])('refuses %o', (env, message) => {
   expect(() => readSettings(env, '/nowhere/.env')).toThrow(message);
 });

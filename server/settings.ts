@@ -104,7 +104,8 @@ function portNumber(text: string): number {
 
 function address(setting: string, text: string): string {
   if (text && !(/^(http|ws)s?:\/\//.test(text) && URL.canParse(text))) {
-    throw new Error(`${setting} must be an http address, not "${text}".`);
+    // Before the "@" there may be a password.
+    throw new Error(`${setting} must be an http address, not "${text.replace(/.*@/, '…@')}".`);
   }
   return text.replace(/\/+$/, '');
 }
