@@ -22,30 +22,20 @@ export interface WeatherClockState {
   readonly products: readonly { id: string; shown: string | null; selected: string | null; suspended: boolean }[];
 }
 
-export interface WeatherClockOptions {
-  now?: () => number;
-  setTimeout?: (callback: () => void, delayMs: number) => number;
-  clearTimeout?: (timer: number | undefined) => void;
-}
-
 export type WeatherClock = ReturnType<typeof createWeatherClock>;
 
 /** Counted from the moment when every product has its frame on show, so a slow frame is never skipped. */
 const FRAME_MS = 2_000;
 
 /** Keeps all observed weather on one time: each product's newest frame, or the frames of a moment in the past. */
-export function createWeatherClock({
-  now = () => Date.now(),
-  setTimeout = (callback, delayMs) => Number(globalThis.setTimeout(callback, delayMs)),
-  clearTimeout = (timer) => globalThis.clearTimeout(timer),
-}: WeatherClockOptions = {}) {
+export function createWeatherClock() {
   /** A product whose last frame failed still gets each new one, but the others don't wait for it. */
   const products = new Map<string, { product: WeatherProduct; hasFailed: boolean }>();
   const listeners = new Listeners<WeatherClockState>('[Weather] clock listener');
   let target: string | null = null;
   let playing = false;
   let destroyed = false;
-  let timer: number | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
   /** The newest round of `apply` calls, and its result while it is under way. */
   let run = new AbortController();
   let pending: Promise<boolean> | null = null;
@@ -148,7 +138,7 @@ export function createWeatherClock({
     const timeline = getTimeline();
     if (playing || timeline.length < 2) return pending ?? false;
     playing = true;
-    if (!target) return setTarget(timeline.findLast((time) => Date.parse(time) <= now()) ?? timeline[0]!);
+    if (!target) return setTarget(timeline.findLast((time) => Date.parse(time) <= Date.now()) ?? timeline[0]!);
     notify();
     scheduleStep();
     return pending ?? true;

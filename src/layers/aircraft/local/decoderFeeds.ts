@@ -23,12 +23,12 @@ export interface DecoderFeedState {
   readonly updatedAt: number | null;
 }
 
+/** From the end of one request to the start of the next. */
+const INTERVAL_MS = 1_000;
+const REQUEST_TIMEOUT_MS = 5_000;
+
 export interface DecoderFeedPollerOptions {
   fetchImpl?: typeof fetch;
-  url?: string;
-  /** From the end of one request to the start of the next. */
-  intervalMs?: number;
-  requestTimeoutMs?: number;
   now?: () => number;
 }
 
@@ -71,13 +71,7 @@ const Answer = v.object({
 export type DecoderFeedPoller = ReturnType<typeof createDecoderFeedPoller>;
 
 /** Reads the user's decoder programs through the server, for as long as it runs and there are any. */
-export function createDecoderFeedPoller({
-  fetchImpl,
-  url = '/api/local-receivers/aircraft',
-  intervalMs = 1_000,
-  requestTimeoutMs = 5_000,
-  now = () => Date.now(),
-}: DecoderFeedPollerOptions = {}) {
+export function createDecoderFeedPoller({ fetchImpl, now = () => Date.now() }: DecoderFeedPollerOptions = {}) {
   const listeners = new Listeners<DecoderFeedState>('[Data:Local ADS-B] feed listener');
   const memory = new Map<string, SdrAircraftRecord>();
   let state: DecoderFeedState = {
@@ -104,12 +98,12 @@ export function createDecoderFeedPoller({
   }
 
   async function ask(signal: AbortSignal): Promise<void> {
-    const answer = await fetchJson(url, {
+    const answer = await fetchJson('/api/local-receivers/aircraft', {
       label: 'Local receivers',
       schema: Answer,
       cache: 'no-store',
       headers: { Accept: 'application/json' },
-      timeoutMs: requestTimeoutMs,
+      timeoutMs: REQUEST_TIMEOUT_MS,
       fetchImpl,
       signal,
     }).catch(() => null);
@@ -160,7 +154,7 @@ export function createDecoderFeedPoller({
     while (!signal.aborted) {
       await ask(signal);
       if (!state.polling) return;
-      await pause(intervalMs, signal).catch(() => {});
+      await pause(INTERVAL_MS, signal).catch(() => {});
     }
   }
 

@@ -166,7 +166,6 @@ export function createFireScene(viewer: GlobeViewer, services: FireSceneServices
       renderCurrentLod(true);
     },
     firePosition,
-    clearFireSelection,
     getSelected: () => selected,
     getDiagnostics: () => ({ level: FIRMS_LEVELS[levelIndex]?.id ?? null, drawn: marks.length }),
     destroy: () => lifetime.destroy(),

@@ -131,7 +131,6 @@ export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: 
       const seen = { confidencePct: confidence * 100, observedAt: acqMs || null, source: sensor || satellite || null };
       return { id: fireKey(fire), label: fireLabel(fire), latitude, longitude, frp, ...seen };
     },
-    clearSelection: () => scene?.clearFireSelection(),
     getDiagnostics: () => ({ ...scene?.getDiagnostics() }),
   } satisfies DataLayer & Record<'getStrongestFire' | 'getDiagnostics', unknown>;
 }

@@ -8,14 +8,12 @@ import { transitArea } from './transitAreas.ts';
 import { TransitSession, type TransitSessionOptions } from './transitSession.ts';
 import { TRANSIT_SOURCE } from './transitStats.ts';
 import { describeVehicle, transitAnalystRecord } from './transitTexts.ts';
-import { type Clocks, REAL_CLOCKS } from './transitVehicle.ts';
+import { REAL_CLOCKS } from './transitVehicle.ts';
 
-export interface TransitLayerOptions extends Omit<TransitSessionOptions, 'clocks' | 'onStatus'> {
-  clocks?: Clocks;
-}
+export type TransitLayerOptions = Omit<TransitSessionOptions, 'clocks' | 'onStatus'>;
 
 /** The buses, trams, trains and ferries of the feeds near the view, played back a little behind real time. */
-export function createTransitLayer({ clocks = REAL_CLOCKS, ...options }: TransitLayerOptions) {
+export function createTransitLayer(options: TransitLayerOptions) {
   let initialised: Lifetime | null = null;
   let session: TransitSession | null = null;
   let dataManager: DataManager | null = null;
@@ -46,7 +44,11 @@ export function createTransitLayer({ clocks = REAL_CLOCKS, ...options }: Transit
     },
     enable(viewer) {
       disable();
-      session = new TransitSession(viewer, { ...options, clocks, onStatus: () => dataManager?.refreshLayerStats() });
+      session = new TransitSession(viewer, {
+        ...options,
+        clocks: REAL_CLOCKS,
+        onStatus: () => dataManager?.refreshLayerStats(),
+      });
       session.setStyle(style);
     },
     update: () => session?.fleet.pollAll(),

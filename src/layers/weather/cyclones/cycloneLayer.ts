@@ -5,7 +5,7 @@ import { type AnalystRecord, wholeLimit } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { LoadedArea } from '../../../data/loadedArea.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
-import { openLink as openInNewTab } from '../../../lib/openLink.ts';
+import { openLink } from '../../../lib/openLink.ts';
 import { flyToFreeView } from '../../../overlay/camera/freeView.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import { flyToWeather, LayerLinks } from '../layerLinks.ts';
@@ -17,7 +17,6 @@ import { stormIdFromEntryId } from './stormLook.ts';
 
 export interface CycloneLayerOptions extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'navigation'> {
   feed: CyclonesSource;
-  openLink?: (url: string) => void;
 }
 
 const SOURCE = 'NOAA NHC / CPHC';
@@ -28,14 +27,7 @@ const ADVISORY_AREA: LoadedArea = {
 const UNAVAILABLE = 'Cyclone advisories unavailable';
 
 /** Tropical cyclones with their forecast track and cone. One is selected until the user clears the selection. */
-export function createCycloneLayer({
-  feed,
-  overlay,
-  render,
-  clicks,
-  navigation,
-  openLink = openInNewTab,
-}: CycloneLayerOptions) {
+export function createCycloneLayer({ feed, overlay, render, clicks, navigation }: CycloneLayerOptions) {
   const links = new LayerLinks();
   const request = new NewestRequest();
   let on: { viewer: GlobeViewer; drawing: CycloneRendering; stopClicks(): void } | null = null;
