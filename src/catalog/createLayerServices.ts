@@ -11,7 +11,6 @@ import { tr3bRegistry } from '../overlay/selection/tr3bRegistry.ts';
 import { trackedCamera } from '../overlay/selection/trackedCamera.ts';
 import { trackedReadout } from '../overlay/selection/trackedReadout.ts';
 import { markSourcesChanged } from '../overlay/sourceChanges.ts';
-import { aircraftRecession } from '../overlay/sprites/aircraftRecession.ts';
 import { focusDeemphasis } from '../overlay/sprites/focusDeemphasis.ts';
 import { spriteOrder } from '../overlay/sprites/spriteOrder.ts';
 import { trails } from '../overlay/sprites/trails.ts';
@@ -38,7 +37,6 @@ export function createLayerServices({
     sprites: spriteOrder,
     trails,
     focus: focusDeemphasis,
-    recession: aircraftRecession,
     aircraftPresentation: tr3bRegistry,
     credits,
     markSourcesChanged,

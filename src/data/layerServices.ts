@@ -10,7 +10,6 @@ import type { EntityContext } from '../overlay/selection/entityContext.ts';
 import type { AircraftPresentation } from '../overlay/selection/tr3bRegistry.ts';
 import type { TrackedCamera } from '../overlay/selection/trackedCamera.ts';
 import type { TrackedReadout } from '../overlay/selection/trackedReadout.ts';
-import type { AircraftRecession } from '../overlay/sprites/aircraftRecession.ts';
 import type { FocusDeemphasis } from '../overlay/sprites/focusDeemphasis.ts';
 import type { SpriteOrder } from '../overlay/sprites/spriteOrder.ts';
 import type { Trails } from '../overlay/sprites/trails.ts';
@@ -31,7 +30,7 @@ export interface LayerServices {
   readonly overlay: typeof worldOverlayHost;
   /** Sends each click to the layer whose object or card is on top. The simplest way to make a layer clickable. */
   readonly clicks: GlobeClicks;
-  /** Tells which layer a picked object belongs to. */
+  /** Tells by which id a layer knows what the engine picked. */
   readonly picking: PickOwners;
   /** Tells which tool owns the pointer (to draw or drag), so that layers ignore its clicks. */
   readonly pointer: PointerOwnership;
@@ -49,8 +48,6 @@ export interface LayerServices {
   readonly trails: Trails;
   /** Dims icons that cover the followed object. */
   readonly focus: FocusDeemphasis;
-  /** Lets aircraft grow faint towards the edge of the globe. */
-  readonly recession: AircraftRecession;
   /** Aircraft whose look the user has changed. */
   readonly aircraftPresentation: AircraftPresentation;
 

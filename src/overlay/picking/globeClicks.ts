@@ -58,7 +58,6 @@ interface Listening {
 }
 
 const listening = new Map<GlobeViewer, Listening>();
-let lastTarget: ClickTarget | null = null;
 
 /** For a layer while it is on. The same layer's earlier listener goes. Returns a function that unsubscribes. */
 export function listenForGlobeClicks(viewer: GlobeViewer, listener: GlobeClickListener): () => void {
@@ -97,11 +96,6 @@ function findClickTarget(
   return near ? cardTarget(near) : (trail ?? { owner: null, id: null, picked: null, card: null });
 }
 
-/** For the browser's console. */
-function getGlobeClickDiagnostics() {
-  return { layers: [...listening.values()].flatMap(({ listeners }) => [...listeners.keys()]), lastTarget };
-}
-
 function cardTarget(card: OverlayHit): ClickTarget {
   return { owner: card.sourceId, id: card.entryId, picked: null, card };
 }
@@ -116,8 +110,8 @@ function startListening(viewer: GlobeViewer): Listening {
   canvas.addEventListener('pointerdown', noteFinger, { capture: true });
   const handler = new ScreenSpaceEventHandler(canvas);
   bindGuardedLeftClick(handler, ({ position }, gesture) => {
-    lastTarget = findClickTarget(viewer, position, { reachPx });
-    deliver([...listeners.values()], { ...lastTarget, position: position.clone(), gesture });
+    const target = findClickTarget(viewer, position, { reachPx });
+    deliver([...listeners.values()], { ...target, position: position.clone(), gesture });
   });
   const globe = {
     listeners,
@@ -146,6 +140,6 @@ function deliver(listeners: readonly GlobeClickListener[], click: GlobeClick): v
 }
 
 /** For layers that are handed what they need. */
-export const globeClicks = Object.freeze({ listenForGlobeClicks, findClickTarget, getGlobeClickDiagnostics });
+export const globeClicks = Object.freeze({ listenForGlobeClicks, findClickTarget });
 
 export type GlobeClicks = typeof globeClicks;

@@ -53,12 +53,8 @@ function textOf(value: unknown): string | null {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : null;
 }
 
-/** The same operations as one service, for layers that are handed what they need. */
+/** What layers are handed. */
 export const pickOwners = Object.freeze({
-  registerPickOwner,
-  unregisterPickOwner,
-  findPickOwner,
-  isOwnedByOtherLayer,
   resolvePickId,
 });
 

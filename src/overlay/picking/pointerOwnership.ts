@@ -46,7 +46,8 @@ export function pointerOwnerName(): string | null {
   return current && currentName;
 }
 
-function isPointerOwnedBy(owner: string): boolean {
+/** @public */
+export function isPointerOwnedBy(owner: string): boolean {
   return current !== null && current.owner === trimmedText(owner);
 }
 
@@ -61,16 +62,14 @@ export function resetPointerOwnership(): string | null {
   return owner;
 }
 
-/** The same operations as one service, for layers and tools that are handed what they need. */
+/** What layers are handed. */
 export const pointerOwnership = Object.freeze({
   claimPointer,
   releasePointer,
   isPointerFree,
   pointerOwner,
   pointerOwnerName,
-  isPointerOwnedBy,
   isLeaseCurrent,
-  resetPointerOwnership,
 });
 
 export type PointerOwnership = typeof pointerOwnership;

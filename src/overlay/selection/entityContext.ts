@@ -180,7 +180,7 @@ function announce<Type extends 'zlm:entity-selected' | 'zlm:entity-selection-cle
   globalThis.window?.dispatchEvent(new CustomEvent(type, { detail }));
 }
 
-/** The same operations as one service, for layers that are handed what they need. */
+/** What layers are handed. */
 export const entityContext = Object.freeze({
   getContextStore,
   registerEntityContext,
@@ -188,7 +188,6 @@ export const entityContext = Object.freeze({
   getSelectedEntityContext,
   clearSelectedEntityContextForLayer,
   removeEntityContextsForLayer,
-  isContextRecordActive,
   selectTrackedSubjectContext,
   refreshTrackedSubjectContext,
   clearTrackedSubjectContext,

@@ -22,7 +22,8 @@ export function toggleTr3b(id: AircraftId): boolean {
   return setTr3b(id, !isTr3b(id));
 }
 
-function tr3bConvertedIds(): string[] {
+/** @public */
+export function tr3bConvertedIds(): string[] {
   return [...converted];
 }
 
@@ -30,7 +31,8 @@ export function tr3bCount(): number {
   return converted.size;
 }
 
-function clearTr3bRegistry(): void {
+/** @public */
+export function clearTr3bRegistry(): void {
   converted.clear();
 }
 
@@ -58,14 +60,12 @@ function normalized(id: AircraftId): string {
     .toLowerCase();
 }
 
-/** The same operations as one service, for layers that are handed what they need. */
+/** What layers are handed. */
 export const tr3bRegistry = Object.freeze({
   isTr3b,
   setTr3b,
   toggleTr3b,
-  tr3bConvertedIds,
   tr3bCount,
-  clearTr3bRegistry,
   tr3bIconKind,
   tr3bTypeLabel,
   tr3bAircraftClass,

@@ -194,11 +194,9 @@ function guardZoom(controller: CameraController): () => void {
   };
 }
 
-/** The same operations as one service, for layers that are handed what they need. */
+/** What layers are handed. */
 export const trackedCamera = Object.freeze({
   applyTrackedCameraFrame,
-  clampTrackedCameraPosition,
-  trackedDisplayPositionForCamera,
   trackedModelScaleForPixelCap,
 });
 

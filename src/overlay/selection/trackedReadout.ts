@@ -5,12 +5,7 @@ import { OVERLAY_CARD_STYLE } from '../labels/cardStyles.ts';
 import { worldOverlayHost } from '../world/worldOverlay.ts';
 import type { DistanceScale, WorldOverlayEntry, WorldOverlayHost } from '../worldOverlayEntry.ts';
 import type { StoredContextRecord } from './entityContext.ts';
-import {
-  cachedTrackedDisplayPosition,
-  cachedTrackedVisualPosition,
-  type TrackedEntity,
-  type TrackedLabelModel,
-} from './trackedEntity.ts';
+import { cachedTrackedVisualPosition, type TrackedEntity, type TrackedLabelModel } from './trackedEntity.ts';
 
 /**
  * The one card that names the current subject: the contact that the camera follows, or, in a few layers, the thing that
@@ -174,18 +169,10 @@ function trackedIdOf(entity: TrackedEntity | null | undefined): string | null {
   return id ? `entity:${id}` : null;
 }
 
-/** The same operations as one service, for layers that are handed what they need. */
+/** What layers are handed. */
 export const trackedReadout = Object.freeze({
-  TRACKED_OVERLAY_SOURCE_ID,
-  TRACKED_OVERLAY_SOURCE_OPTIONS,
-  initTrackedReadout,
-  destroyTrackedReadout,
   refreshTrackedReadout,
-  getActiveTrackedReadoutId,
-  createTrackedOverlayEntry,
   trackedLabelModelFromText,
-  cachedTrackedDisplayPosition,
-  cachedTrackedVisualPosition,
 });
 
 export type TrackedReadout = typeof trackedReadout;

@@ -53,7 +53,8 @@ interface Sighting {
 
 let current: RecessionParams = DEFAULT_AIRCRAFT_RECESSION_PARAMS;
 
-function getAircraftRecessionParams(): RecessionParams {
+/** @public */
+export function getAircraftRecessionParams(): RecessionParams {
   return current;
 }
 
@@ -130,8 +131,11 @@ export function applyAircraftBillboardTreatment(treatment: BillboardTreatment): 
   return result;
 }
 
-/** Gives a 3D model the alpha of its billboard. Answers how many writes that took. */
-function applyAircraftModelTreatment({
+/**
+ * Gives a 3D model the alpha of its billboard. Answers how many writes that took.
+ * @public
+ */
+export function applyAircraftModelTreatment({
   model,
   baseColor,
   alpha,
@@ -205,16 +209,3 @@ function merge(overrides?: RecessionOverrides): RecessionParams {
   }
   return merged;
 }
-
-/** The same operations as one service, for layers that are handed what they need. */
-export const aircraftRecession = Object.freeze({
-  getAircraftRecessionParams,
-  setAircraftRecessionParams,
-  resetAircraftRecessionParams,
-  cameraLimbDistanceM,
-  aircraftRecessionFactors,
-  applyAircraftBillboardTreatment,
-  applyAircraftModelTreatment,
-});
-
-export type AircraftRecession = typeof aircraftRecession;

@@ -1,5 +1,4 @@
-import { advanceFocusEvidenceNowMs, focusNowMs, setFocusEvidenceNowMs } from './focusClock.ts';
-import { getFocusDeemphasisParams, resetFocusDeemphasisParams, setFocusDeemphasisParams } from './focusParams.ts';
+import { focusNowMs } from './focusClock.ts';
 import {
   clearFocusTarget,
   getFocusTarget,
@@ -11,10 +10,8 @@ import {
   advanceSpriteFocus,
   focusAlphaNeedsWrite,
   focusPassIsNeeded,
-  focusTargetEmphasis,
   forgetSpriteFocus,
   nearFarScalarValueAtDistance,
-  smoothFocusEmphasis,
 } from './spriteFocus.ts';
 
 /**
@@ -23,24 +20,17 @@ import {
  * `focusPassIsNeeded`.
  */
 export const focusDeemphasis = Object.freeze({
-  getFocusDeemphasisParams,
-  setFocusDeemphasisParams,
-  resetFocusDeemphasisParams,
   publishFocusTargetFromCachedPosition,
   clearFocusTarget,
   getFocusTarget,
   onFocusTargetAppear,
   advanceSpriteFocus,
   advanceProjectedSpriteFocus,
-  focusTargetEmphasis,
-  smoothFocusEmphasis,
   focusPassIsNeeded,
   focusAlphaNeedsWrite,
   forgetSpriteFocus,
   nearFarScalarValueAtDistance,
   focusNowMs,
-  setFocusEvidenceNowMs,
-  advanceFocusEvidenceNowMs,
 });
 
 export type FocusDeemphasis = typeof focusDeemphasis;

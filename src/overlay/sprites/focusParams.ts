@@ -41,6 +41,7 @@ const RANGES: readonly [Exclude<keyof FocusParams, 'nearerBehavior'>, low: numbe
 
 let current: FocusParams = DEFAULT_FOCUS_DEEMPHASIS_PARAMS;
 
+/** @public */
 export function getFocusDeemphasisParams(): FocusParams {
   return current;
 }

@@ -28,9 +28,8 @@ export interface SpriteFocusInput {
   cameraDistance: number;
   nowMs: number;
   target?: FocusTarget | null;
-  params?: Partial<FocusParams>;
+  /** Half the sprite's size, in both directions. */
   spriteHalfWidthPx?: number;
-  spriteHalfHeightPx?: number;
 }
 
 /** Only sprites that are dimmed, or on their way, have one. */
@@ -48,18 +47,10 @@ const windowPoint = new Cartesian2();
 
 export function advanceSpriteFocus(
   sprite: object,
-  {
-    screenPosition,
-    cameraDistance,
-    nowMs,
-    target = getFocusTarget(),
-    params,
-    spriteHalfWidthPx = 0,
-    spriteHalfHeightPx = spriteHalfWidthPx,
-  }: SpriteFocusInput,
+  { screenPosition, cameraDistance, nowMs, target = getFocusTarget(), spriteHalfWidthPx = 0 }: SpriteFocusInput,
 ): FocusResult {
-  const merged = mergeFocusParams(params);
-  return advance(sprite, screenPosition, cameraDistance, nowMs, target, merged, spriteHalfWidthPx, spriteHalfHeightPx);
+  const params = mergeFocusParams();
+  return advance(sprite, screenPosition, cameraDistance, nowMs, target, params, spriteHalfWidthPx, spriteHalfWidthPx);
 }
 
 /** The same for a place in the world. Costs nothing while there is neither a target nor anything left to ease. */
@@ -138,18 +129,18 @@ function neutral(): FocusResult {
 }
 
 /** The factor that a sprite should have in the end: 1, unless it lies over the target and isn't in front of it. */
-export function focusTargetEmphasis(
+function focusTargetEmphasis(
   screenPosition: SpriteFocusInput['screenPosition'],
   cameraDistance: number,
   target: FocusTarget | null,
-  params?: Partial<FocusParams>,
-  wasDimmed = false,
-  halfWidthPx = 0,
-  halfHeightPx = halfWidthPx,
-  wasFarther = wasDimmed,
+  params: FocusParams,
+  wasDimmed: boolean,
+  halfWidthPx: number,
+  halfHeightPx: number,
+  wasFarther: boolean,
 ): number {
   if (!target?.screenRect || !screenPosition || !Number.isFinite(screenPosition.x + screenPosition.y)) return 1;
-  const { paddingPx, hysteresisPx, dimFloor, nearerBehavior, distanceHysteresisRatio } = mergeFocusParams(params);
+  const { paddingPx, hysteresisPx, dimFloor, nearerBehavior, distanceHysteresisRatio } = params;
   const { left, right, top, bottom } = target.screenRect;
   const margin = paddingPx - target.paddingPx + (wasDimmed ? hysteresisPx : 0);
   const { x, y } = screenPosition;

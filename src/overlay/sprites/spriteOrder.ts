@@ -47,7 +47,8 @@ export function restoreSpriteOrder(viewer: GlobeViewer | null | undefined): void
   }
 }
 
-function restoreSpriteOrderOnEnable(
+/** @public */
+export function restoreSpriteOrderOnEnable(
   layerId: string,
   viewer: GlobeViewer | null | undefined,
   restore = restoreSpriteOrder,
@@ -59,13 +60,11 @@ function isOrdered(id: string): boolean {
   return (SPRITE_LAYER_ORDER as readonly string[]).includes(id);
 }
 
-/** The same operations as one service, for layers that are handed what they need. */
+/** What layers are handed. */
 export const spriteOrder = Object.freeze({
-  SPRITE_LAYER_ORDER,
   registerSpriteCollection,
   unregisterSpriteCollection,
   restoreSpriteOrder,
-  restoreSpriteOrderOnEnable,
 });
 
 export type SpriteOrder = typeof spriteOrder;

@@ -212,13 +212,8 @@ export function getWorldOverlayDiagnostics() {
 }
 
 /** What a layer is handed to publish under its own source id. */
-export const worldOverlayHost: WorldOverlayHost & {
-  hitTest: typeof hitTestWorldOverlay;
-  getDiagnostics: typeof getWorldOverlayDiagnostics;
-} = Object.freeze({
+export const worldOverlayHost: WorldOverlayHost = Object.freeze({
   setEntries: setOverlayEntries,
   setVisible: setOverlaySourceVisible,
   clearSource: clearOverlaySource,
-  hitTest: hitTestWorldOverlay,
-  getDiagnostics: getWorldOverlayDiagnostics,
 });

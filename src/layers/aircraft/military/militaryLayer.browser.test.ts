@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { createTestServices } from '../../../catalog/testing/testServices.ts';
 import { normalizeFeedState } from '../../../data/feedState.ts';
+import { findPickOwner } from '../../../overlay/picking/pickOwners.ts';
 import type { AircraftLayer } from '../aircraftLayer.ts';
 import { contact, snapshot } from '../testing/testFleet.ts';
 import { createTestLayer } from '../testing/testLayer.ts';
@@ -24,7 +25,7 @@ async function setUp() {
   await tell([AIRLINER, JET]);
   military.enable(viewer);
   await military.update(viewer);
-  return { viewer, flights, military, services };
+  return { viewer, flights, military };
 }
 
 const held = (layer: AircraftLayer) =>
@@ -34,8 +35,8 @@ const held = (layer: AircraftLayer) =>
     .sort();
 
 test('each aircraft belongs to one layer, which also gets its clicks', async () => {
-  const { viewer, flights, military, services } = await setUp();
-  const owner = () => services.picking.findPickOwner(JET.id);
+  const { viewer, flights, military } = await setUp();
+  const owner = () => findPickOwner(JET.id);
   expect([held(flights), held(military), owner()]).toEqual([[AIRLINER.id], [JET.id, UNKNOWN.id], 'military']);
   expect(normalizeFeedState(military.getStats())).toBe('nominal');
 
