@@ -4,7 +4,6 @@ import type { LayerServices } from '../../data/layerServices.ts';
 import type { Circle } from '../../data/loadedArea.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
-import { clamp } from '../../lib/clamp.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { AisFeed } from './aisFeed.ts';
 import { AIS_TRANSPORT_STATUS_TEXT } from './feedStatus.ts';
@@ -13,39 +12,28 @@ import { AIS_LAYER_ID, VesselDrawing } from './vesselDrawing.ts';
 import { createVesselQueries } from './vesselQueries.ts';
 import { AIS_LAYER_NAME, VesselSelection } from './vesselSelection.ts';
 import { VesselStore } from './vesselStore.ts';
-import { DEFAULT_VESSEL_ROWS, type VesselSnapshot, type VesselsSource } from './vesselsSource.ts';
+import { VESSEL_ROWS, type VesselSnapshot, type VesselsSource } from './vesselsSource.ts';
 
 const AIS_UPDATE_INTERVAL_MS = 60_000;
 const RENDER_HOLD = 'ais-vessels';
-const DEFAULT_MAX_LABELS = 900;
+const MAX_LABELS = 900;
 
 type Services = 'overlay' | 'sprites' | 'focus' | 'geoid' | 'context' | 'trails' | 'clicks' | 'render' | 'navigation';
 
 export interface AisVesselsLayerOptions extends Pick<LayerServices, Services | 'markSourcesChanged'> {
   source: VesselsSource;
-  /** The most vessels to ask for and to hold, from 500 to 50,000. */
-  maxRows?: number;
-  /** The most cards. */
-  maxLabels?: number;
   now?: () => number;
 }
 
 export type AisVesselsLayer = ReturnType<typeof createAisVesselsLayer>;
 
 /** Ships that report over AIS, each an arrow on the sea. */
-export function createAisVesselsLayer({
-  maxRows: rows,
-  maxLabels: labels,
-  now = Date.now,
-  ...services
-}: AisVesselsLayerOptions) {
+export function createAisVesselsLayer({ now = Date.now, ...services }: AisVesselsLayerOptions) {
   const { source, render, markSourcesChanged } = services;
-  const maxRows = clamp(Math.round(rows || DEFAULT_VESSEL_ROWS), 500, 50_000);
-  const maxLabels = clamp(Math.round(labels ?? DEFAULT_MAX_LABELS), 0, maxRows);
   const store = new VesselStore({ now });
   const feed = new AisFeed({
     source,
-    maxRows,
+    maxRows: VESSEL_ROWS,
     now,
     applySnapshot: reconcileVessels,
     countRecords: () => store.all.length,
@@ -59,7 +47,7 @@ export function createAisVesselsLayer({
 
   function createParts(viewer: GlobeViewer) {
     const onActivate = (mmsi: string): void => selection.selectAndFocus(mmsi);
-    const drawing = new VesselDrawing(viewer, { ...services, maxLabels, onActivate });
+    const drawing = new VesselDrawing(viewer, { ...services, maxLabels: MAX_LABELS, onActivate });
     const readSourceLabel = () => feed.sourceLabel;
     const selection = new VesselSelection({ ...services, viewer, store, drawing, readSourceLabel });
     return { drawing, selection };
@@ -69,7 +57,7 @@ export function createAisVesselsLayer({
     const { drawing, selection } = parts!;
     store.reconcile(
       records,
-      { complete, selectedRecord: selection.record, cap: maxRows },
+      { complete, selectedRecord: selection.record, cap: VESSEL_ROWS },
       {
         add: (record) => drawing.add(record),
         updated: (record) => drawing.update(record),

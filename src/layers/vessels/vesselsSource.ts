@@ -65,12 +65,12 @@ export interface VesselsSource {
 
 export interface VesselsSourceOptions {
   fetchImpl?: typeof fetch;
-  apiUrl?: string;
-  /** What `apiUrl` is resolved against. */
+  /** What the server's path is resolved against. */
   origin?: () => string;
 }
 
-export const DEFAULT_VESSEL_ROWS = 12_000;
+/** The most vessels to ask for and to hold. */
+export const VESSEL_ROWS = 12_000;
 const LABEL = 'Vessels';
 const SNAPSHOT_TIMEOUT_MS = 10_000;
 const TRACK_TIMEOUT_MS = 8_000;
@@ -81,14 +81,13 @@ type Fields = Readonly<Record<string, unknown>>;
 /** The ships that the companion server has heard. */
 export function createVesselsSource({
   fetchImpl,
-  apiUrl = '/api/vessels',
   origin = () => globalThis.location?.origin ?? 'http://127.0.0.1',
 }: VesselsSourceOptions = {}): VesselsSource {
   return {
     label: LABEL,
 
-    getSnapshot({ maxRows = DEFAULT_VESSEL_ROWS, area } = {}, { signal } = {}) {
-      const url = new URL(apiUrl, origin());
+    getSnapshot({ maxRows = VESSEL_ROWS, area } = {}, { signal } = {}) {
+      const url = new URL('/api/vessels', origin());
       url.searchParams.set('maxRows', String(maxRows));
       if (area && Number.isFinite(area.lat + area.lon + area.radiusKm)) {
         url.searchParams.set('lat', area.lat.toFixed(5));

@@ -11,9 +11,6 @@ const LIFT_DURATION_S = 0.9;
 const CAMERA_MOVES = ['flyTo', 'flyToBoundingSphere', 'setView', 'lookAt', 'cancelFlight'] as const;
 
 export interface ClearanceLiftOptions {
-  clearanceM?: number;
-  attempts?: number;
-  intervalMs?: number;
   onLift?: (liftM: number) => void;
 }
 
@@ -26,12 +23,7 @@ const armedLifts = new WeakMap<GlobeViewer, () => void>();
 export function armClearanceLift(
   viewer: GlobeViewer,
   { lat, lon }: LatLon,
-  {
-    clearanceM = CLEARANCE_M,
-    attempts = CLEARANCE_ATTEMPTS,
-    intervalMs = CLEARANCE_INTERVAL_MS,
-    onLift,
-  }: ClearanceLiftOptions = {},
+  { onLift }: ClearanceLiftOptions = {},
 ): () => void {
   cancelClearanceLift(viewer);
   const { scene, camera, canvas } = viewer;
@@ -45,13 +37,13 @@ export function armClearanceLift(
   lifetime.listen(canvas, 'wheel', disarm, { passive: true });
   for (const name of CAMERA_MOVES) lifetime.add(beforeCall(camera, name, disarm));
 
-  let attemptsLeft = attempts;
+  let attemptsLeft = CLEARANCE_ATTEMPTS;
   const timer = setInterval(() => {
     if (viewer.isDestroyed()) return disarm();
     const { longitude, latitude, height } = camera.positionCartographic;
     const places = [Cartographic.fromDegrees(lon, lat), new Cartographic(longitude, latitude)];
     const heights = places.flatMap((place) => drawnHeight(scene, place) ?? []);
-    const liftM = Math.max(...heights) + clearanceM - height;
+    const liftM = Math.max(...heights) + CLEARANCE_M - height;
     const isLast = --attemptsLeft <= 0;
     // Coarse tiles can be hundreds of metres off in the mountains.
     const isCoarse = scene.globe.show && !scene.globe.tilesLoaded;
@@ -66,7 +58,7 @@ export function armClearanceLift(
       easingFunction: EasingFunction.CUBIC_IN_OUT,
     });
     onLift?.(liftM);
-  }, intervalMs);
+  }, CLEARANCE_INTERVAL_MS);
   lifetime.add(() => clearInterval(timer));
   return disarm;
 }

@@ -28,8 +28,6 @@ const MOVING_LABEL_GAP_PX = 14;
 
 export interface LabelSolveOptions extends CompetitionRules {
   now?: number;
-  /** Offer labels that are on show their place first. */
-  preserveIncumbents?: boolean;
   collectDiagnostics?: boolean;
   /** Places that are not to be had. */
   taken?: readonly LabelRect[];
@@ -107,7 +105,7 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
     candidates: readonly (Candidate | null | undefined)[] | null | undefined,
     options: LabelSolveOptions = {},
   ): LabelDiagnostics | null {
-    const { now = Date.now(), preserveIncumbents = true, collectDiagnostics = true, taken = [], steady } = options;
+    const { now = Date.now(), collectDiagnostics = true, taken = [], steady } = options;
     this.solveRevision += 1;
     this.#now = now;
     this.#steady = Boolean(steady);
@@ -122,8 +120,7 @@ export class LabelArbiter<Candidate extends LabelCandidate = LabelCandidate> {
     this.#takeIn(candidates ?? []);
     const layers = this.#competition.shareOut(options);
     const ids = layers.map(({ id }) => id);
-    const keepIncumbents =
-      preserveIncumbents && ids.length === this.#activeIds.length && ids.every((id, at) => id === this.#activeIds[at]);
+    const keepIncumbents = ids.length === this.#activeIds.length && ids.every((id, at) => id === this.#activeIds[at]);
     this.#activeIds = ids;
 
     if (steady) layers.sort((a, b) => a.demand - b.demand || byId(a, b));

@@ -8,11 +8,6 @@ export interface ClickGesture {
   readonly durationMs: number;
 }
 
-export interface GuardedClickOptions {
-  now?: () => number;
-  onMouseMove?: (event: ScreenSpaceEventHandler.MotionEvent) => void;
-}
-
 const MAX_TRAVEL_PX = 6;
 const MAX_CLICK_MS = 400;
 
@@ -31,7 +26,6 @@ export function isClickGesture(gesture: Partial<ClickGesture>): boolean {
 export function bindGuardedLeftClick(
   handler: ScreenSpaceEventHandler,
   onClick: (event: ScreenSpaceEventHandler.PositionedEvent, gesture: ClickGesture) => void,
-  { now = () => performance.now(), onMouseMove }: GuardedClickOptions = {},
 ): void {
   let pressed = false;
   let pressedAt = 0;
@@ -49,22 +43,22 @@ export function bindGuardedLeftClick(
   const finish = (position: Cartesian2) => {
     if (!pressed) return;
     follow(position);
-    finished = { travelPx, durationMs: Math.max(0, now() - pressedAt) };
+    finished = { travelPx, durationMs: Math.max(0, performance.now() - pressedAt) };
     pressed = false;
   };
 
   handler.setInputAction(({ position }: ScreenSpaceEventHandler.PositionedEvent) => {
     pressed = true;
-    pressedAt = now();
+    pressedAt = performance.now();
     travelPx = 0;
     lastX = lastY = Number.NaN;
     finished = null;
     follow(position);
   }, ScreenSpaceEventType.LEFT_DOWN);
-  handler.setInputAction((event: ScreenSpaceEventHandler.MotionEvent) => {
-    follow(event.endPosition);
-    onMouseMove?.(event);
-  }, ScreenSpaceEventType.MOUSE_MOVE);
+  handler.setInputAction(
+    ({ endPosition }: ScreenSpaceEventHandler.MotionEvent) => follow(endPosition),
+    ScreenSpaceEventType.MOUSE_MOVE,
+  );
   handler.setInputAction(
     ({ position }: ScreenSpaceEventHandler.PositionedEvent) => finish(position),
     ScreenSpaceEventType.LEFT_UP,

@@ -7,14 +7,11 @@ const SHIFT_KEY_STEP = 0.05;
 export interface SwipeSliderOptions {
   /** Its split position follows the divider, and is put back when the divider is destroyed. */
   scene?: { splitPosition: number } | null;
-  parent?: HTMLElement;
   /** 0 is the left edge, 1 the right edge. */
   initialValue?: number;
   id?: string;
   handleClass?: string;
-  /** The element whose style carries `cssProperty`. */
-  cssTarget?: HTMLElement;
-  /** A custom property that receives the position as a percentage. */
+  /** A custom property of the page that receives the position as a percentage. */
   cssProperty?: string;
   beforeLabel?: string;
   afterLabel?: string;
@@ -40,9 +37,7 @@ export interface SplitControl {
 /** A vertical line over the globe that cuts two imagery layers apart, moved by pointer or keyboard. */
 export function createSwipeSlider({
   scene,
-  parent = document.body,
   initialValue = 0.5,
-  cssTarget = document.documentElement,
   cssProperty,
   formatValueText = (left, right) => `A ${left} percent, B ${right} percent`,
   getViewportWidth = () => document.documentElement.clientWidth || window.innerWidth,
@@ -63,7 +58,7 @@ export function createSwipeSlider({
     if (next === position) return false;
     position = next;
     line.style.left = `${next * 100}%`;
-    if (cssProperty) cssTarget.style.setProperty(cssProperty, `${next * 100}%`);
+    if (cssProperty) document.documentElement.style.setProperty(cssProperty, `${next * 100}%`);
     const percent = Math.round(next * 100);
     handle.setAttribute('aria-valuenow', String(percent));
     handle.setAttribute('aria-valuetext', formatValueText(percent, 100 - percent));
@@ -108,7 +103,7 @@ export function createSwipeSlider({
   handle.addEventListener('pointerup', endDrag, { signal });
   handle.addEventListener('pointercancel', endDrag, { signal });
   handle.addEventListener('keydown', onKey, { signal });
-  parent.append(line);
+  document.body.append(line);
   apply(initialValue);
 
   return {
@@ -121,7 +116,7 @@ export function createSwipeSlider({
       if (signal.aborted) return;
       listening.abort();
       line.remove();
-      if (cssProperty) cssTarget.style.removeProperty(cssProperty);
+      if (cssProperty) document.documentElement.style.removeProperty(cssProperty);
       if (scene && sceneSplitBefore !== undefined) scene.splitPosition = sceneSplitBefore;
     },
   };

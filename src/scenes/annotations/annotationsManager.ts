@@ -40,7 +40,6 @@ const AUTO_FRAMING_COOLDOWN_MS = 2_600;
 
 export interface AnnotationsManagerOptions extends Pick<ResolveContext, 'viewer' | 'placeSearch' | 'resolveTarget'> {
   renderer: AnnotationRenderer;
-  outlineRetryDelaysMs?: readonly number[];
 }
 
 /** The board of marks that the agent, links and the draw tool share. */
@@ -59,7 +58,7 @@ export class AnnotationsManager {
 
   constructor(options: AnnotationsManagerOptions) {
     this.#options = options;
-    this.#queueOutline = createOutlineQueue(options.outlineRetryDelaysMs);
+    this.#queueOutline = createOutlineQueue();
   }
 
   /** Never rejects: a spec that fails is an item of the result. */

@@ -17,7 +17,7 @@ export interface OutlineTask {
 }
 
 /** Looks outlines up in the order of their marks, two at a time: the map service limits its callers. */
-export function createOutlineQueue(delaysMs = OUTLINE_RETRY_DELAYS_MS): (task: OutlineTask) => void {
+export function createOutlineQueue(): (task: OutlineTask) => void {
   const waiting: OutlineTask[] = [];
   let workers = 0;
 
@@ -25,11 +25,7 @@ export function createOutlineQueue(delaysMs = OUTLINE_RETRY_DELAYS_MS): (task: O
     workers += 1;
     for (let task = waiting.shift(); task; task = waiting.shift()) {
       const { lookUp, isStale, signal, complete } = task;
-      const outcome = await resolveOutlineWithRetries(lookUp, {
-        delaysMs,
-        isStale,
-        waitFn: (ms) => pause(ms, signal).catch(() => {}),
-      });
+      const outcome = await resolveOutlineWithRetries(lookUp, isStale, signal);
       try {
         if (!isStale()) complete(outcome);
       } catch (error) {
@@ -47,18 +43,19 @@ export function createOutlineQueue(delaysMs = OUTLINE_RETRY_DELAYS_MS): (task: O
 
 /** Tries again after a miss, and waits out one rate limit. Null when it gave up. */
 async function resolveOutlineWithRetries(
-  lookUp: () => Promise<OutlineOutcome>,
-  { delaysMs = OUTLINE_RETRY_DELAYS_MS, isStale = (): boolean => false, waitFn = (ms: number) => pause(ms) } = {},
+  lookUp: OutlineTask['lookUp'],
+  isStale: OutlineTask['isStale'],
+  signal: AbortSignal,
 ): Promise<OutlineOutcome> {
   let wasRateLimited = false;
   for (let attempt = 0; !isStale(); attempt++) {
     const outcome = await lookUp().catch(() => null);
     if (!outcome || 'ring' in outcome || isFeatureSourceUnavailable(outcome)) return outcome;
     const limit = isRateLimitedOutcome(outcome) ? outcome : null;
-    const delayMs = delaysMs[attempt];
+    const delayMs = OUTLINE_RETRY_DELAYS_MS[attempt];
     if (delayMs === undefined || (limit && wasRateLimited)) break;
     wasRateLimited ||= limit !== null;
-    await waitFn(Math.max(delayMs, limit?.retryAfterMs || 0));
+    await pause(Math.max(delayMs, limit?.retryAfterMs || 0), signal).catch(() => {});
   }
   return null;
 }

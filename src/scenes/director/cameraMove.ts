@@ -20,9 +20,6 @@ export interface CameraMove {
 export interface CameraMovePlayerOptions {
   /** False ends the move. */
   applyPose(pose: CameraPose): unknown;
-  now?(): number;
-  requestFrame?(callback: () => void): number;
-  cancelFrame?(handle: number): void;
 }
 
 export function isCancelled(token: SceneToken): boolean {
@@ -67,12 +64,7 @@ export function interpolateCameraMove(
 }
 
 /** Steps an authored move frame by frame, so that its path is the same on every playback. */
-export function createCameraMovePlayer({
-  applyPose,
-  now = () => performance.now(),
-  requestFrame = (callback) => requestAnimationFrame(callback),
-  cancelFrame = (handle) => cancelAnimationFrame(handle),
-}: CameraMovePlayerOptions) {
+export function createCameraMovePlayer({ applyPose }: CameraMovePlayerOptions) {
   let stopCurrent: (() => void) | null = null;
   let destroyed = false;
 
@@ -83,23 +75,23 @@ export function createCameraMovePlayer({
     if (!Number.isFinite(move.durationSec) || move.durationSec <= 0)
       throw new RangeError('Camera move duration must be positive');
     return new Promise((resolve, reject) => {
-      const startedAt = now();
+      const startedAt = performance.now();
       let frame: number | undefined;
       const finish = (settle: () => void) => {
         if (stopCurrent !== stop) return;
         stopCurrent = null;
-        if (frame !== undefined) cancelFrame(frame);
+        if (frame !== undefined) cancelAnimationFrame(frame);
         token.signal?.removeEventListener('abort', stop);
         settle();
       };
       const stop = (): void => finish(() => resolve(false));
       const step = () => {
         try {
-          const fraction = (now() - startedAt) / (move.durationSec * 1000);
+          const fraction = (performance.now() - startedAt) / (move.durationSec * 1000);
           if (isCancelled(token) || applyPose(interpolateCameraMove(move, fraction)) === false) stop();
           else if (fraction >= 1) finish(() => resolve(true));
           // Applying a pose may itself have ended the move.
-          else if (stopCurrent === stop) frame = requestFrame(step);
+          else if (stopCurrent === stop) frame = requestAnimationFrame(step);
         } catch (error) {
           finish(() => reject(error));
         }

@@ -19,7 +19,7 @@ import { assetsUsedBy, BUNDLE_SOURCE, readSceneImportFile } from '../sharing/sce
 import { createSceneSharing, type ImportOptions, type SceneSharing } from '../sharing/sceneSharing.ts';
 import { ProjectStore, SCENE_PROJECT_KEY } from './projectStore.ts';
 import { type AppendShotPackOptions, type AppendShotPackResult, SceneEditor } from './sceneEditor.ts';
-import { createScenePackRuntime, type ScenePackRuntime } from './scenePackRuntime.ts';
+import { createScenePackRuntime } from './scenePackRuntime.ts';
 import { ScenePlayback } from './scenePlayback.ts';
 import { type PlaybackStatus, SceneReporter, type ScenesChange, type ScenesState } from './sceneReporter.ts';
 import { type RunOptions, runScene } from './sceneRun.ts';
@@ -31,7 +31,6 @@ const EXPLICIT_ORIGINS: readonly ChangeOrigin[] = ['user', 'voice', 'tool'];
 
 export interface SceneDirectorOptions {
   isMapStackAvailable?: (id: string) => boolean;
-  scenePacks?: ScenePackRuntime;
   /** Where pack files come from, by the name that a pack gives. */
   dataPacks?: { sources: Readonly<Record<string, AssetSource>> };
   storage?: SafeStorage;
@@ -57,11 +56,7 @@ export class SceneDirector implements SceneController {
   #destroying: Promise<void> | null = null;
 
   constructor(viewer: GlobeViewer, shell: SceneShell, dataManager: DataManager, options: SceneDirectorOptions = {}) {
-    const {
-      isMapStackAvailable = () => false,
-      scenePacks = createScenePackRuntime(),
-      storage = safeStorage(),
-    } = options;
+    const { isMapStackAvailable = () => false, storage = safeStorage() } = options;
     const reporter = this.#reporter;
     const store = new ProjectStore(storage, (text) => {
       reporter.setStatus(text);
@@ -86,7 +81,7 @@ export class SceneDirector implements SceneController {
       reporter,
       dataPacks,
       interactions,
-      scenePacks,
+      scenePacks: createScenePackRuntime(),
       isMapStackAvailable,
     });
     this.#loader = new ShotLoader(this.#playback);

@@ -1,23 +1,20 @@
 import { clamp } from '../../../lib/clamp.ts';
 import { sum } from '../../../lib/sum.ts';
 
+/** Below this a panel shows little more than its title. */
+const MINIMUM_HEIGHT = 96;
+
 export interface SplitStackHeightsOptions {
   /** What each panel would need to show everything. */
   naturalHeights: readonly number[];
   availableHeight: number;
-  /** Below this a panel shows little more than its title. */
-  minimumHeight?: number;
 }
 
 /** Shares a height among panels: none gets more than it needs, and none shrinks to its title while there is room. */
-export function splitStackHeights({
-  naturalHeights,
-  availableHeight,
-  minimumHeight = 96,
-}: SplitStackHeightsOptions): number[] {
+export function splitStackHeights({ naturalHeights, availableHeight }: SplitStackHeightsOptions): number[] {
   const total = sum(naturalHeights);
   if (total <= availableHeight) return [...naturalHeights];
-  const floors = naturalHeights.map((natural) => Math.min(natural, minimumHeight));
+  const floors = naturalHeights.map((natural) => Math.min(natural, MINIMUM_HEIGHT));
   const floor = sum(floors);
   const rest = availableHeight - floor;
   if (rest <= 0) return floors.map((height) => (height * Math.max(0, availableHeight)) / floor);
