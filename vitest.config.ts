@@ -1,7 +1,10 @@
+import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findBrowser } from './scripts/browser.mjs';
 
+// Without a graphics card the processor draws every globe: more of them at once would starve each other.
+const MAX_GLOBES = availableParallelism() >= 8 ? 2 : 1;
 const patience = { setupFiles: ['scripts/patience.ts'], expect: { poll: { timeout: 20_000 } } };
 
 export default defineConfig({
@@ -30,8 +33,8 @@ export default defineConfig({
           name: 'browser',
           ...patience,
           include: ['src/**/*.browser.test.ts'],
-          // Without a graphics card the processor draws every globe: side by side they would starve each other.
-          fileParallelism: process.env.ZLM_SIDE_BY_SIDE === '1',
+          // Tests of panels draw no globe, so they may take all processors.
+          maxWorkers: process.env.ZLM_PANELS_ONLY ? undefined : MAX_GLOBES,
           testTimeout: 90_000,
           hookTimeout: 90_000,
           benchmark: { include: ['src/**/*.browser.bench.ts'] },
@@ -60,9 +63,11 @@ export default defineConfig({
           environment: 'node',
           testTimeout: 300_000,
           hookTimeout: 300_000,
-          fileParallelism: false,
-          // One simulated Earth for all: its painters take seconds to learn it.
+          maxWorkers: MAX_GLOBES,
+          // Journeys of one worker share a simulated Earth: its painters take seconds to learn it.
           isolate: false,
+          // Vitest demands it of projects with different numbers of workers.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

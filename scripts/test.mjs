@@ -35,8 +35,7 @@ const [inNode = [], panels = [], globes = [], journeys = []] = ['inNode', 'panel
 const failed = new Set();
 vitest('node', inNode);
 if (inNode.length < files.length) await ensureBrowser();
-vitest('browser', panels, { ZLM_SIDE_BY_SIDE: '1' });
-// One after the other: without a graphics card, globes starve each other and time out.
+vitest('browser', panels, { ZLM_PANELS_ONLY: '1' });
 vitest('browser', globes);
 if (journeys.length > 0) buildPage();
 vitest('journeys', journeys);
