@@ -1,3 +1,4 @@
+import { parseRetryAfterMs } from '../../contract/retryAfter.ts';
 import { DAY_MS, MINUTE_MS, type Refusal, SECOND_MS } from './upstream.ts';
 
 /** The default pause after a service has refused a call. */
@@ -12,10 +13,8 @@ export function busyPause({ status, retryAfterMs }: Refusal): number {
   return 0;
 }
 
-/** Reads `Retry-After`, which is either seconds or a date. */
+/** The pause that the service asks for, but no more than a day. */
 export function readRetryAfter(headers: Headers, now: number): number | undefined {
-  const text = headers.get('retry-after')?.trim();
-  if (!text) return undefined;
-  const ms = /^\d+$/.test(text) ? Number(text) * SECOND_MS : Date.parse(text) - now;
-  return Number.isNaN(ms) ? undefined : Math.min(Math.max(ms, 0), DAY_MS);
+  const askedMs = parseRetryAfterMs(headers.get('retry-after'), now);
+  return askedMs === null ? undefined : Math.min(askedMs, DAY_MS);
 }

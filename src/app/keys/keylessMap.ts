@@ -1,8 +1,8 @@
 const KEYLESS_MAPS = ['osm', 'esri-imagery'];
 
 /**
- * The address names the map in view, and a reload would bring it back, whatever key came meanwhile. Without the name
- * the page opens with the best map it can draw.
+ * Takes a keyless map out of the address. Otherwise the reload after entering a key would show it again instead of the
+ * 3D tiles.
  */
 export function dropKeylessMapFromHash(): void {
   const url = new URL(location.href);

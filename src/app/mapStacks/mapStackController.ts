@@ -381,7 +381,7 @@ export class MapStackController {
   /** Shows the built-in picture for a stack that cannot be had, and tries that stack again from time to time. */
   async #standIn(stack: MapStack, generation: number): Promise<void> {
     if (!(await this.#showBuiltIn(() => generation === this.#generation))) return;
-    // From near, the built-in map is one plain colour.
+    // Close up, the built-in map shows one plain colour, so the message points to the whole-globe button.
     const message =
       navigator.onLine === false || this.#lastError === NO_CONNECTION
         ? `${NO_CONNECTION}; the whole-globe button shows the built-in map`

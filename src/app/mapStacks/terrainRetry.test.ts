@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createTerrainRetry, parseRetryAfterMs, type Throttle } from './terrainRetry.ts';
+import { createTerrainRetry, type Throttle } from './terrainRetry.ts';
 
 type FailedTile = NonNullable<Parameters<ReturnType<typeof createTerrainRetry>['retryCallback']>[0]>;
 
@@ -62,18 +62,4 @@ test('gives up on missing and on cancelled tiles', async () => {
   request.cancelled = true;
   await vi.advanceTimersByTimeAsync(750);
   expect(await retried).toBe(false);
-});
-
-test.each([
-  ['7', 7000],
-  [' 7 ', 7000],
-  ['Thu, 01 Jan 1970 00:00:05 GMT', 4000],
-  ['Thu, 01 Jan 1970 00:00:00 GMT', 0],
-  ['1.5', null],
-  ['-3', null],
-  ['later', null],
-  ['', null],
-  [null, null],
-])('reads a Retry-After of %j', (value, ms) => {
-  expect(parseRetryAfterMs(value, 1000)).toBe(ms);
 });

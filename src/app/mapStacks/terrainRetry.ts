@@ -1,4 +1,5 @@
 import type { RequestErrorEvent, Resource } from '@cesium/engine';
+import { parseRetryAfterMs } from '../../../contract/retryAfter.ts';
 import { pause } from '../../lib/abort.ts';
 
 const TERRAIN_RETRY_ATTEMPTS = 3;
@@ -68,15 +69,6 @@ export function createTerrainRetry({ random = Math.random, onThrottle }: Terrain
   }
 
   return { retryCallback, retryAttempts: TERRAIN_RETRY_ATTEMPTS, shouldRetry, cooldownUntil: () => windowEnd };
-}
-
-/** A Retry-After value, in whole seconds or as a date, as milliseconds from now. */
-export function parseRetryAfterMs(value: string | null | undefined, nowMs: number): number | null {
-  const text = value?.trim();
-  if (!text) return null;
-  if (/^\d+$/.test(text)) return Number(text) * 1000;
-  const date = /[a-z]/i.test(text) ? Date.parse(text) : Number.NaN;
-  return Number.isNaN(date) ? null : Math.max(0, date - nowMs);
 }
 
 function isCancelled(resource: FailedRequest): boolean {

@@ -61,11 +61,11 @@ export function featureQueryError(
   message: string,
 ): FeatureQueryError {
   const { code, retryable, retryAfterMs } = (result ?? {}) as Record<string, unknown>;
-  const header = Number(response?.headers.get('retry-after')) * 1000;
+  const askedMs = retryAfterDelayMs(response?.headers.get('retry-after')) ?? 0;
   return Object.assign(new Error(message), {
     code: code as string | undefined,
     retryable: retryable !== false,
-    retryAfterMs: Math.max(Number(retryAfterMs) || 0, header || 0),
+    retryAfterMs: Math.max(Number(retryAfterMs) || 0, askedMs),
   });
 }
 

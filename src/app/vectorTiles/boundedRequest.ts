@@ -1,3 +1,4 @@
+import { parseRetryAfterMs } from '../../../contract/retryAfter.ts';
 import { limitRequestTime } from '../serverClient/requestQueue.ts';
 
 const REQUEST_TIMEOUT_MS = 12_000;
@@ -21,7 +22,7 @@ export function createBoundedRequest(fetchImpl: typeof fetch): BoundedRequest {
       if (response.ok) return await read(response, signal);
       void response.body?.cancel().catch(() => {});
       const { status, headers } = response;
-      const retryAfterMs = 1000 * (Number(headers.get('retry-after')) || 0);
+      const retryAfterMs = parseRetryAfterMs(headers.get('retry-after'), Date.now()) ?? 0;
       throw Object.assign(new Error(`Vector tiles unavailable (HTTP ${status})`), { status, retryAfterMs });
     } finally {
       removeLimit();

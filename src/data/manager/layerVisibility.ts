@@ -48,7 +48,12 @@ export class LayerVisibility {
     this.#setting = setting;
     this.#refresh = refresh;
     this.#params = params;
-    this.#steps = new LayerSteps(record, setting, refresh, (hook, accepted) => void this.#makeGood(hook, accepted));
+    this.#steps = new LayerSteps(
+      record,
+      setting,
+      refresh,
+      (hook, accepted) => void this.#repairAfterLateHook(hook, accepted),
+    );
   }
 
   /** The newest request's number. */
@@ -364,7 +369,7 @@ export class LayerVisibility {
   }
 
   /** A hook that returns after it was given up may have undone what happened since. */
-  async #makeGood(hook: LifecycleHook, accepted: boolean): Promise<void> {
+  async #repairAfterLateHook(hook: LifecycleHook, accepted: boolean): Promise<void> {
     const record = this.#record;
     if (hook === 'init' && accepted) record.initialized = true;
     if (hook !== 'enable' && hook !== 'disable') return;

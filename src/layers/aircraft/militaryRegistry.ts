@@ -62,7 +62,7 @@ export function createMilitaryRegistry({ source, now = Date.now }: MilitaryRegis
   if (source) configureSource(source);
 
   return Object.freeze({
-    /** Replaces the feed and forgets what the old one said. Returns the way back. */
+    /** Replaces the feed and forgets what the old one said. Returns a function that takes this feed away again. */
     configureSource,
     registerMilitaryIcaos,
     isMilitaryIcao: (id: string) => icaos.has(normalized(id)),

@@ -16,6 +16,7 @@ const SKY_FADE = 0.01;
 
 /** The Earth as an obstacle to sight. Measures in a space in which it is a sphere of radius 1. */
 export class Horizon {
+  // They start as fractions, or the browser would store them as whole numbers first.
   #x = 2.5;
   #y = 0.5;
   #z = 0.5;

@@ -64,6 +64,9 @@ export class OverlayLabel implements LabelCandidate, CohortRank {
   readonly cohortHash: number;
   readonly cohortSourceId: string;
 
+  // Numbers start as fractions: a field that starts at 0 is stored as a whole number, and each later fraction would cost
+  // the browser a new object.
+
   /** The anchor on the screen. */
   screenX = 0.5;
   screenY = 0.5;

@@ -24,7 +24,7 @@ const MIN_ROTATION_RAD = 0.002;
 /** As a share of the distance to the camera: a twentieth of a pixel. Until it has gone so far, an aircraft rests. */
 const UNSEEN_MOVE = 5e-5;
 const MAX_REST_MS = 6_000;
-/** Nor does it rest while its nose turns by more. */
+/** An aircraft that turns by more than this is updated at the next tick. */
 const UNSEEN_TURN_DEG = 5;
 /** Nearer ones never rest, as models are handed out among them in every tick. */
 const RESTS_BEYOND_M = 500_000;

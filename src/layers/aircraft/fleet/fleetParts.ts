@@ -2,7 +2,7 @@ import type { Billboard, Cartesian3 } from '@cesium/engine';
 import type { NotGround } from '../../../app/ground/meshFloor.ts';
 import type { Aircraft, AircraftRecord } from './aircraft.ts';
 
-/** What those who read the feed ask of those who draw. */
+/** What applying a snapshot needs from the drawing. */
 export interface FleetRendering {
   /** An icon with its place and id; presented right after. */
   createBillboard(id: string, record: AircraftRecord, position: Cartesian3): Billboard;
@@ -18,7 +18,7 @@ export interface FleetRendering {
   requestRotationPass(): void;
 }
 
-/** What they ask of those who follow one aircraft. */
+/** What applying a snapshot needs from the tracking. */
 export interface FleetTracking {
   /** Another layer shows this aircraft, so this one leaves it out. */
   isLeftToOtherLayer(id: string): boolean;

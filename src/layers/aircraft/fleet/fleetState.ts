@@ -7,7 +7,7 @@ import { PlaybackClock } from '../motion/playbackClock.ts';
 import type { Aircraft } from './aircraft.ts';
 import { createFeedState, type FeedState } from './feedRecord.ts';
 
-/** In what the layers of aircraft differ. */
+/** How the flights and the military layer differ. */
 export interface FleetRules {
   /** Also the pick owner and the first half of a tracked id. */
   readonly layerId: string;

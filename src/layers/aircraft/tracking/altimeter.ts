@@ -10,8 +10,8 @@ const MAX_ERROR_M = 500;
 const MAX_SHARE = 0.1;
 
 /**
- * Feeds remember the altitude that the aircraft's altimeter told, while aircraft are shown at their true height. Answers
- * how to turn the one into the other. Who has landed tells neither, so one that flies low nearby stands in.
+ * Returns the correction from told to true altitude. An aircraft on the ground tells neither, so a low neighbour's is
+ * taken.
  */
 export function readAltimeter(
   { record }: Pick<Aircraft, 'record'>,

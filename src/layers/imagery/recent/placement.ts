@@ -19,8 +19,8 @@ const NO_ESRI_TEXT = 'Esri map unavailable · no swipe';
 const KEPT_ON_ESRI_TEXT = 'Imagery stays on Esri · CLEAR to use Google 3D';
 const NO_HOST: ImageryHost = { kind: 'none', collection: null };
 
-/** How the claim on the map stack stands. While there is one, no other is tried. */
-interface Comparison {
+/** The map that the comparison has borrowed, or tries to. While there is one, no other is tried. */
+interface BorrowedMap {
   hold?: ImageryComparisonHold;
   ready?: boolean;
   error?: string;
@@ -40,7 +40,7 @@ export class ImageryPlacement {
   #controller: MapStackController | null = null;
   #unsubscribe: (() => void) | undefined;
   #host = NO_HOST;
-  #comparison: Comparison | null = null;
+  #comparison: BorrowedMap | null = null;
   #releasing = false;
   #lastSwipe: ShownDays['swipe'] = 'none';
   #splitTimer: ReturnType<typeof setTimeout> | undefined;
@@ -174,7 +174,7 @@ export class ImageryPlacement {
   #takeHold(): void {
     if (this.#comparison || this.#releasing) return;
     const controller = this.#controller;
-    const comparison: Comparison = { ready: !controller };
+    const comparison: BorrowedMap = { ready: !controller };
     this.#comparison = comparison;
     if (!controller) {
       this.apply();
