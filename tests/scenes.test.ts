@@ -36,7 +36,7 @@ test('a link brings its marks, and mouse and finger draw more', async () => {
   ] as const)
     await page.mouse.click(x, y);
   await page.keyboard.press('Enter');
-  await press('[data-shape=line]');
+  await press('#draw-mode-row [value=line]');
   for (const x of [360, 450]) await page.touchscreen.tap(x, 300);
   await page.keyboard.press('Enter');
   await expect.poll(marks, SLOW).toEqual(['pin 0', 'area 4', 'route 2']);

@@ -1,6 +1,6 @@
 import { messageOf } from '../../contract/messageOf.ts';
 import { LiveSourceError } from '../app/sources/liveSource.ts';
-import { joinSignals } from '../lib/abort.ts';
+import { NewestRequest } from '../lib/newestRequest.ts';
 
 export interface PolledFeedOptions<Data> {
   /** Used in the log, and in the error text when a failure has no message. */
@@ -13,25 +13,17 @@ export interface PolledFeedOptions<Data> {
 
 /** Polls a feed. A slow response never overwrites a newer one, and a failure keeps the last good data. */
 export function createPolledFeed<Data>({ name, load, show, now = Date.now }: PolledFeedOptions<Data>) {
-  let running: AbortController | null = null;
+  const request = new NewestRequest();
   let data: Data | null = null;
   let count = 0;
   let lastUpdate: number | null = null;
   let error: string | null = null;
   let retryAt = 0;
 
-  function cancel(): void {
-    running?.abort();
-    running = null;
-  }
-
   /** True when fresh data is now shown. Never throws: errors go into the stats. */
   async function update(caller?: AbortSignal | null): Promise<boolean> {
     if (now() < retryAt) return false;
-    cancel();
-    const request = new AbortController();
-    running = request;
-    const signal = joinSignals(request.signal, caller)!;
+    const { signal, finish } = request.start(caller);
     try {
       const fresh = await load(signal);
       if (signal.aborted) return false;
@@ -48,14 +40,14 @@ export function createPolledFeed<Data>({ name, load, show, now = Date.now }: Pol
       if (cause instanceof LiveSourceError && cause.code === 'limited') retryAt = now() + cause.retryAfterMs;
       return false;
     } finally {
-      if (running === request) running = null;
+      finish();
     }
   }
 
   return {
     update,
     /** Cancels the running request; its response is ignored. */
-    cancel,
+    cancel: () => request.cancel(),
     /** The last good answer. */
     get data(): Data | null {
       return data;
@@ -63,7 +55,7 @@ export function createPolledFeed<Data>({ name, load, show, now = Date.now }: Pol
     getStats: () => ({ count, lastUpdate, error }),
     /** Forgets the data, the error and the running request. */
     reset(): void {
-      cancel();
+      request.cancel();
       [data, count, lastUpdate, error, retryAt] = [null, 0, null, null, 0];
     },
   };

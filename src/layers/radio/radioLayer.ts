@@ -2,8 +2,8 @@ import type { DataLayer, LifecyclePresentation } from '../../data/dataLayer.ts';
 import type { LayerServices } from '../../data/layerServices.ts';
 import { normalizeRadioFilter } from '../../data/layerState/radioOptions.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { joinSignals } from '../../lib/abort.ts';
 import { Listeners } from '../../lib/listeners.ts';
+import { NewestRequest } from '../../lib/newestRequest.ts';
 import { createRadioCamera } from './radioCamera.ts';
 import { type AcceptedCatalog, judgeDirectory, type RadioDirectoryClient } from './radioDirectory.ts';
 import { createRadioMarkers, type RadioMarkerServices } from './radioMarkers.ts';
@@ -41,7 +41,7 @@ export function createRadioLayer({
   let viewer: GlobeViewer | null = null;
   let lifecycle: LifecyclePresentation | null = null;
   let accepted: AcceptedCatalog | null = null;
-  let request: AbortController | null = null;
+  const request = new NewestRequest();
   let markers: ReturnType<typeof createRadioMarkers> | null = null;
 
   const isAllowed = () =>
@@ -76,10 +76,7 @@ export function createRadioLayer({
 
   /** No failure takes away stations that are on show. */
   async function update(caller: AbortSignal | null): Promise<void> {
-    request?.abort();
-    const own = new AbortController();
-    request = own;
-    const signal = joinSignals(own.signal, caller)!;
+    const { signal, finish } = request.start(caller);
     const hasStations = session.getState().stationCount > 0;
     Object.assign(directory, { loading: true, error: null });
     emitState();
@@ -104,14 +101,15 @@ export function createRadioLayer({
         : 'Radio directory is temporarily unavailable.';
       Object.assign(directory, { error, stale: hasStations, degraded: hasStations });
     } finally {
-      if (request === own) directory.loading = false;
+      finish();
+      if (!request.isRunning) directory.loading = false;
       emitState();
     }
   }
 
   /** Catalog, selection, filter and volume stay for the next time. */
   function disable(): void {
-    request?.abort();
+    request.cancel();
     view.stopTurning();
     viewer = null;
     directory.loading = false;

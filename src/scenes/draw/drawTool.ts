@@ -1,6 +1,7 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
+import { bindRadioGroup, renderRadioGroup } from '../../lib/radioGroup.ts';
 import {
   claimPointer,
   pointerOwner,
@@ -43,7 +44,6 @@ export class DrawTool {
   readonly #preview: ReturnType<typeof createDrawPreview>;
   readonly #label = control<HTMLInputElement>('label-input');
   readonly #color = control<HTMLSelectElement>('color-select');
-  readonly #shapeButtons = [...control('mode-row').querySelectorAll<HTMLElement>('[data-shape]')];
   /** Holds the pointer and the keys while the tool is on. */
   #drawing: Lifetime | null = null;
   #session: DrawSession | null = null;
@@ -56,8 +56,7 @@ export class DrawTool {
     lifetime.listen(control('toggle'), 'click', () => this.setActive(!this.active));
     lifetime.listen(control('clear'), 'click', () => this.clearAll());
     lifetime.listen(this.#color, 'change', () => this.#redraw());
-    for (const button of this.#shapeButtons)
-      lifetime.listen(button, 'click', () => this.setShape(button.dataset.shape));
+    bindRadioGroup(control('mode-row'), (shape) => this.setShape(shape), lifetime.signal);
   }
 
   get active(): boolean {
@@ -89,9 +88,7 @@ export class DrawTool {
 
   setShape(word: string | undefined): void {
     this.#shape = drawShapeOf(word);
-    for (const button of this.#shapeButtons) {
-      button.ariaChecked = String(button.classList.toggle('active', button.dataset.shape === this.#shape));
-    }
+    renderRadioGroup(control('mode-row'), this.#shape, 'active');
     this.cancel();
   }
 

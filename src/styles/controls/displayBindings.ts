@@ -1,5 +1,6 @@
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
+import { bindRadioGroup } from '../../lib/radioGroup.ts';
 import { SONAR_SETTING_NAMES } from '../../overlay/sonar/sonarSettings.ts';
 import type { VisualSettings } from '../settings/visualSettings.ts';
 import { setCyberSonarEnabled, setCyberSonarSetting } from '../sonar/sonarControls.ts';
@@ -40,8 +41,9 @@ export function bindDisplayControls({ viewer, settings, operations }: DisplayBin
 
   onClick('detection-toggle', cycleDetection);
   onSlide('detection-density-slider', (densityPct) => detection.setDetection({ densityPct }));
-  onClick('detection-allocation-elastic', () => detection.setDetection({ allocationStrategy: 'ELASTIC' }));
-  onClick('detection-allocation-weighted', () => detection.setDetection({ allocationStrategy: 'WEIGHTED' }));
+  const allocation = byId('detection-allocation');
+  if (allocation)
+    bindRadioGroup(allocation, (allocationStrategy) => detection.setDetection({ allocationStrategy }), lifetime.signal);
   onSlide('detection-fade-slider', (fadePct) => settings.change(() => detection.apply({ fadePct })));
   onSlide('detection-opacity-slider', (pct) => settings.change(() => detection.apply({ outsideOpacityPct: pct })));
 

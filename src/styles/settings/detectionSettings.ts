@@ -1,5 +1,6 @@
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import { roundWithin } from '../../data/links/shareHash.ts';
+import { renderRadioGroup } from '../../lib/radioGroup.ts';
 import { type SafeStorage, safeStorage } from '../../lib/storage.ts';
 import type { DetectionMode, DetectionOverlay } from '../../overlay/detection/detectionOverlay.ts';
 import { getKeyholeFadeTuning, setKeyholeFadeTuning } from '../../overlay/keyhole.ts';
@@ -150,11 +151,8 @@ export class DetectionSettings {
     showSlider('detection-density-slider', densityPct);
     showSlider('detection-fade-slider', fadePct);
     showSlider('detection-opacity-slider', outsideOpacityPct);
-    for (const choice of document.querySelectorAll<HTMLElement>('[data-allocation]')) {
-      const isChosen = choice.dataset.allocation === allocationStrategy;
-      choice.classList.toggle('active', isChosen);
-      choice.ariaChecked = String(isChosen);
-    }
+    const allocation = document.getElementById('detection-allocation');
+    if (allocation) renderRadioGroup(allocation, allocationStrategy, 'active');
   }
 
   #snapshot(): DetectionSnapshot {

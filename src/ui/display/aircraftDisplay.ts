@@ -1,6 +1,7 @@
 import type { LayerParams } from '../../data/dataLayer.ts';
 import type { LayerState } from '../../data/layerState/layerStateCodec.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
+import { bindRadioGroup, renderRadioGroup } from '../../lib/radioGroup.ts';
 
 type ModelCoverage = 'proximity' | 'all';
 
@@ -22,26 +23,19 @@ export interface AircraftDisplay {
 /** The layers that draw aircraft, which look alike. */
 const AIRCRAFT_LAYERS = ['flights', 'military'];
 
-const ARROW_STEPS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
-
 /** Whether near aircraft, or all of them, are drawn as 3D models. The layers keep the choice; here it is made. */
 export function createAircraftDisplay({ readDataManager }: AircraftDisplayOptions): AircraftDisplay {
   const toggle = document.getElementById('models3d-toggle');
   const modeRow = document.getElementById('models3d-mode-row');
-  const modeButtons = [...(modeRow?.querySelectorAll<HTMLElement>('[data-mode]') ?? [])];
   const lifetime = new AbortController();
   const state: { enabled: boolean; mode: ModelCoverage } = { enabled: true, mode: 'proximity' };
 
   function show(): void {
     toggle?.classList.toggle('active', state.enabled);
     toggle?.setAttribute('aria-pressed', String(state.enabled));
-    if (modeRow) modeRow.hidden = !state.enabled;
-    for (const button of modeButtons) {
-      const isChosen = button.dataset.mode === state.mode;
-      button.classList.toggle('active', isChosen);
-      button.ariaChecked = String(isChosen);
-      button.tabIndex = isChosen ? 0 : -1; // the arrows lead to the others
-    }
+    if (!modeRow) return;
+    modeRow.hidden = !state.enabled;
+    renderRadioGroup(modeRow, state.mode, 'active');
   }
 
   function apply(params: LayerParams): void {
@@ -59,21 +53,9 @@ export function createAircraftDisplay({ readDataManager }: AircraftDisplayOption
     apply({ models3dMode: mode });
   }
 
-  function stepMode(event: KeyboardEvent): void {
-    const step = ARROW_STEPS[event.key];
-    if (!step) return;
-    event.preventDefault();
-    const next = modeButtons.at((modeButtons.indexOf(event.target as HTMLElement) + step) % modeButtons.length);
-    next?.focus();
-    next?.click();
-  }
-
   const { signal } = lifetime;
   toggle?.addEventListener('click', () => setEnabled(!state.enabled), { signal });
-  for (const button of modeButtons) {
-    button.addEventListener('click', () => setMode(button.dataset.mode === 'all' ? 'all' : 'proximity'), { signal });
-  }
-  modeRow?.addEventListener('keydown', stepMode, { signal });
+  if (modeRow) bindRadioGroup(modeRow, (mode) => setMode(mode as ModelCoverage), signal);
   show();
 
   return {

@@ -7,6 +7,7 @@ import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { Listeners } from '../../../lib/listeners.ts';
+import { NewestRequest } from '../../../lib/newestRequest.ts';
 import {
   boxAroundPoint,
   boxCentre,
@@ -71,7 +72,7 @@ export function createRecentImageryLayer({
   let dataManager: DataManager | null = null;
   let rowListener: (() => void) | null = null;
   let stopTool: (() => void) | null = null;
-  let search: AbortController | null = null;
+  const search = new NewestRequest();
   let applyingParams = false;
   thumbnails.subscribe(days.onThumbnail);
 
@@ -125,7 +126,7 @@ export function createRecentImageryLayer({
 
   /** Lets go of the days of the box, and of all work for them. */
   function forgetDays(): void {
-    search?.abort();
+    search.cancel();
     state.searching = false;
     days.forgetPreview();
     thumbnails.clear();
@@ -133,9 +134,7 @@ export function createRecentImageryLayer({
   }
 
   async function searchDays(box: ImageryBox): Promise<void> {
-    search?.abort();
-    search = new AbortController();
-    const { signal } = search;
+    const { signal, finish } = search.start();
     state.searching = true;
     notify();
     try {
@@ -148,6 +147,7 @@ export function createRecentImageryLayer({
       if (signal.aborted) return;
       state.searchError = messageOf(error) || 'Imagery catalog unavailable';
     }
+    finish();
     state.searching = false;
     days.display();
     notify();

@@ -2,6 +2,7 @@ import type { LocalWeather, RegionalArticle, RegionalBrief } from '../../../../c
 import type { RequestServices } from '../../../app/serverClient/requestServices.ts';
 import { byId, setText } from '../../../lib/dom.ts';
 import { element } from '../../../lib/element.ts';
+import { NewestRequest } from '../../../lib/newestRequest.ts';
 import { regionalDistanceM, weatherCodeLabel } from '../../../places/cockpitUtilities.ts';
 import { formatArticleAge, formatPosition, formatWindDirection } from '../hud/readoutFormats.ts';
 import type { TrackedAircraftInfo } from '../trackedAircraft.ts';
@@ -16,7 +17,7 @@ export class RegionalBriefing {
   readonly #onResize: () => void;
   /** The last request, answered or not: a failure is not asked again at once. */
   #asked: { readonly info: TrackedAircraftInfo; readonly at: number } | null = null;
-  #running: AbortController | null = null;
+  readonly #running = new NewestRequest();
   #hasBrief = false;
 
   constructor(regional: RequestServices['regional'], onResize: () => void) {
@@ -32,28 +33,27 @@ export class RegionalBriefing {
       asked &&
       now - asked.at < REGIONAL_BRIEF_REFRESH_MS &&
       regionalDistanceM(asked.info, info) < REGIONAL_BRIEF_REFRESH_DISTANCE_M;
-    if (this.#running || isFresh) return;
+    if (this.#running.isRunning || isFresh) return;
     this.#asked = { info, at: now };
     void this.#request(info);
   }
 
   /** Drops a running request; the next check asks at once. */
   reset(): void {
-    this.#running?.abort();
-    this.#running = this.#asked = null;
+    this.#running.cancel();
+    this.#asked = null;
     this.#hasBrief = false;
   }
 
   async #request({ latitude, longitude }: TrackedAircraftInfo): Promise<void> {
-    const request = new AbortController();
-    this.#running = request;
+    const { signal, finish } = this.#running.start();
     if (!this.#hasBrief) {
       showStatus('loading');
       showWeather(null);
     }
-    const brief = await this.#regional.getBrief(latitude, longitude, { signal: request.signal }).catch(() => null);
-    if (request.signal.aborted) return;
-    this.#running = null;
+    const brief = await this.#regional.getBrief(latitude, longitude, { signal }).catch(() => null);
+    if (signal.aborted) return;
+    finish();
     if (brief) {
       this.#hasBrief = true;
       renderRegionalBrief(brief);

@@ -2,6 +2,7 @@ import { type Billboard, NearFarScalar } from '@cesium/engine';
 import type { LatLon, LonLat } from '../../../../../contract/geo.ts';
 import { messageOf } from '../../../../../contract/messageOf.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
+import { NewestRequest } from '../../../../lib/newestRequest.ts';
 import { RecentMap } from '../../../../lib/recentMap.ts';
 import { streetDistanceM } from '../geometry/lines.ts';
 import { meshCellKey } from '../geometry/meshSampler.ts';
@@ -42,13 +43,12 @@ export function createMapillarySequences({ viewer, context, source, onSelectionC
   let images: readonly SequenceImage[] = [];
   /** One for each image, or null where the filter hides it. */
   let cones: (Billboard | null)[] = [];
-  let request: AbortController | null = null;
+  const request = new NewestRequest();
 
   const points = () => images.map(({ lon, lat }): LonLat => [lon, lat]);
 
   function show(id: string | null, next: readonly SequenceImage[] = []): void {
-    request?.abort();
-    request = null;
+    request.cancel();
     selectedId = id;
     images = next;
     onSelectionChange();
@@ -61,8 +61,7 @@ export function createMapillarySequences({ viewer, context, source, onSelectionC
     const known = cache.peek(id);
     show(id, known);
     if (known) return;
-    request = new AbortController();
-    const { signal } = request;
+    const { signal } = request.start();
     try {
       const found = thinSequenceImages((await source.getSequenceImages(id, { signal })).flatMap(toSequenceImage));
       cache.set(id, found);
