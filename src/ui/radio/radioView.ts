@@ -41,11 +41,13 @@ export function renderRadioState(state: RadioUIState): void {
     'radio-station-homepage',
     selected?.homepage ? { hidden: false, href: selected.homepage } : { hidden: true },
   );
+  // These have no line of their own for what became of a press on play.
+  const station = selected && (audioState === 'error' ? `${selected.name} · stream unavailable` : selected.name);
   write(
     'context-radio-mini-station',
-    isUncertain ? 'RADIO STATE UNCERTAIN' : (selected?.name ?? (loading ? 'SYNCING DIRECTORY' : 'RADIO READY')),
+    isUncertain ? 'RADIO STATE UNCERTAIN' : (station ?? (loading ? 'SYNCING DIRECTORY' : 'RADIO READY')),
   );
-  write('cockpit-radio-station', isUncertain ? 'UNCERTAIN' : (selected?.name ?? (loading ? 'SYNCING' : 'READY')));
+  write('cockpit-radio-station', isUncertain ? 'UNCERTAIN' : (station ?? (loading ? 'SYNCING' : 'READY')));
 
   for (const surface of RADIO_SURFACES) renderTransport(surface, state);
   set('radio-stop-btn', { disabled: !isReady || audioState === 'stopped' });

@@ -38,7 +38,8 @@ export function toWeatherCard(item: WeatherItem, clock: WeatherClockState, open:
   const lines = [
     { id: 'time', text: time, muted: true },
     { id: 'status', text: status ?? '' },
-    ...(summary.lines ?? []),
+    // A storm without a forecast says so in both.
+    ...(summary.lines ?? []).filter(({ text }) => text !== status),
   ];
 
   const blocks: RailCardBlock[] = [];

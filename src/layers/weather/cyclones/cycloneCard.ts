@@ -7,23 +7,7 @@ import {
 import type { ThingDescription } from '../../../data/layerHooks.ts';
 import { formatWeatherTime, joinTexts, type WeatherRowControls } from '../weatherCard.ts';
 import { STORM_ACCENT } from './stormLook.ts';
-
-const CYCLONE_CLASSIFICATIONS: ReadonlyMap<string, string> = new Map([
-  ['PTC', 'Post-tropical cyclone'],
-  ['PC', 'Potential tropical cyclone'],
-  ['HU', 'Hurricane'],
-  ['TY', 'Typhoon'],
-  ['TS', 'Tropical storm'],
-  ['TD', 'Tropical depression'],
-  ['STS', 'Subtropical storm'],
-  ['STD', 'Subtropical depression'],
-]);
-
-const BASINS: ReadonlyMap<string, string> = new Map([
-  ['AL', 'Atlantic'],
-  ['EP', 'Eastern Pacific'],
-  ['CP', 'Central Pacific'],
-]);
+import { basinOf, classificationOf } from './stormWords.ts';
 
 export interface CycloneState {
   snapshot: CycloneSnapshot | null;
@@ -88,11 +72,6 @@ function titleOf(storm: StormRecord): string {
   return `${storm.name} · ${classificationOf(storm)}`;
 }
 
-/** In words, as people ask for it. */
-export function classificationOf({ classification }: StormRecord): string {
-  return CYCLONE_CLASSIFICATIONS.get(classification) ?? classification;
-}
-
 export function describeStorm(storm: StormRecord): ThingDescription {
   const { name, position, windKt, pressureHpa, issuedAt } = storm;
   const facts = {
@@ -103,10 +82,6 @@ export function describeStorm(storm: StormRecord): ThingDescription {
     advisory: formatWeatherTime(issuedAt),
   };
   return { name, kind: 'storm', ...position, facts };
-}
-
-export function basinOf({ basin }: StormRecord): string {
-  return BASINS.get(basin) ?? basin;
 }
 
 function linesOf(storm: StormRecord) {

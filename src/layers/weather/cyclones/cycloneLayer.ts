@@ -10,10 +10,11 @@ import { openLink } from '../../../lib/openLink.ts';
 import { flyToFreeView } from '../../../overlay/camera/freeView.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import { flyToWeather, LayerLinks } from '../layerLinks.ts';
-import { basinOf, classificationOf, cycloneRowControls, describeStorm } from './cycloneCard.ts';
+import { cycloneRowControls, describeStorm } from './cycloneCard.ts';
 import { CYCLONE_LAYER_ID, type CycloneRendering, createCycloneRendering } from './cycloneRendering.ts';
 import type { CyclonesSource } from './cyclonesSource.ts';
 import { stormIdFromEntryId } from './stormLook.ts';
+import { basinOf, classificationOf } from './stormWords.ts';
 
 export interface CycloneLayerOptions extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'navigation'> {
   feed: CyclonesSource;

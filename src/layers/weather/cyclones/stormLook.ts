@@ -12,6 +12,7 @@ import { hasCurrentGeometry, type StormPosition, type StormRecord } from '../../
 import type { LonLat } from '../../../../contract/geo.ts';
 import { tacticalCard } from '../../../overlay/world/tacticalCard.ts';
 import type { WorldOverlayEntry } from '../../../overlay/worldOverlayEntry.ts';
+import { classificationOf } from './stormWords.ts';
 
 export const STORM_ACCENT = '#7fe6ed';
 const STORM_SELECTED_ACCENT = '#ffe19a';
@@ -79,7 +80,7 @@ export function buildStormCardEntries(storms: readonly DrawnStorm[], selectedId:
       id: `storm:${storm.id}`,
       position: centre.position,
       title: storm.name,
-      details: [storm.classification],
+      details: [classificationOf(storm)],
       accent: selected ? STORM_SELECTED_ACCENT : STORM_ACCENT,
       priority: selected ? Number.MAX_SAFE_INTEGER : STORM_CARD_PRIORITY_BASE + (storm.windKt ?? 0),
       maxDistance: Number.POSITIVE_INFINITY,
