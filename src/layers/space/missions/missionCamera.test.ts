@@ -1,9 +1,9 @@
-import { Cartesian3, Event, Matrix4 } from '@cesium/engine';
+import { Cartesian3, Cartographic, Event, Matrix4 } from '@cesium/engine';
 import { expect, test } from 'vitest';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { freeCamera } from '../../../overlay/camera/takeCamera.ts';
 import type { Mission } from './mission.ts';
-import { MissionCamera } from './missionCamera.ts';
+import { flyNorthUp, MissionCamera } from './missionCamera.ts';
 
 test('whoever takes the camera takes it off the launch pad', () => {
   const site = Cartesian3.fromDegrees(-80, 28);
@@ -22,4 +22,18 @@ test('whoever takes the camera takes it off the launch pad', () => {
   expect(camera.transform).toBe(pad);
   freeCamera();
   expect(camera.transform).toBe(Matrix4.IDENTITY);
+});
+
+test('a flight that turns north up ends where the whole Earth is upright', () => {
+  const flownTo = (latitude: number) => {
+    const positionCartographic = Cartographic.fromDegrees(127, latitude, 17e6);
+    let end = new Cartesian3();
+    const flyTo = ({ destination }: { destination: Cartesian3 }) => {
+      end = destination;
+    };
+    flyNorthUp({ camera: { positionCartographic, flyTo } } as unknown as GlobeViewer);
+    return Cartographic.fromCartesian(end).latitude / (Math.PI / 180);
+  };
+  expect(flownTo(30)).toBeCloseTo(30);
+  expect(flownTo(79)).toBeCloseTo(45);
 });

@@ -20,6 +20,7 @@ const SITE_RANGE_M = 12_000;
 const NEAR_RANGE_M = 180_000;
 const FAR_RANGE_M = 5_000_000;
 const STRAIGHT_DOWN = -Math.PI / 2;
+const MAX_UPRIGHT_LATITUDE = radians(45);
 
 /** Slanted from close by, straight down from far away. */
 function missionZoomPitch(rangeM: number): number {
@@ -40,10 +41,15 @@ export function flyToLookAt(
   });
 }
 
-/** Stays where it is, and looks straight down. */
+/** Looks straight down. It stays where it is, except over a pole, round which half of the Earth is upside down. */
 export function flyNorthUp({ camera }: GlobeViewer): void {
+  const { longitude, latitude, height } = camera.positionCartographic;
   camera.flyTo({
-    destination: camera.positionWC.clone(),
+    destination: Cartesian3.fromRadians(
+      longitude,
+      clamp(latitude, -MAX_UPRIGHT_LATITUDE, MAX_UPRIGHT_LATITUDE),
+      height,
+    ),
     orientation: { heading: 0, pitch: STRAIGHT_DOWN, roll: 0 },
     duration: 1.4,
     easingFunction: EasingFunction.CUBIC_IN_OUT,
