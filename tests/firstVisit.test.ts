@@ -67,7 +67,7 @@ test('with every outside host silent there is a globe, and a word on what is mis
     ({ page } = await journey.open('/#lat=47&lon=8&alt=9000000&pitch=-90', WINDOW));
     await untilReady(page);
     await page.getByRole('button', { name: 'Expand VISUAL PRESETS' }).click();
-    await page.getByText(/^No connection .+ shows the built-in map$/).waitFor({ timeout: 60_000 });
+    await page.getByText(/^No connection .+ built-in map/).waitFor({ timeout: 60_000 });
     await untilFrames(false);
   } finally {
     for (const service of services) journey.world.setFault(service, null);

@@ -16,7 +16,7 @@ const viewer = new CesiumWidget('globe', {
   baseLayer: ImageryLayer.fromProviderAsync(ArcGisMapServerImageryProvider.fromUrl(addresses.get('imagery')!), {}),
   terrain: new Terrain(CesiumTerrainProvider.fromUrl(addresses.get('terrain')!)),
 });
-flyInToStartView(viewer);
+flyInToStartView(viewer, { map: { getPhase: () => 'shown', getImageryHostTileset: () => null } });
 
 /** The floor for a whole frame: sprites that stand still. */
 function addSprites(positions: readonly Cartesian3[]): void {

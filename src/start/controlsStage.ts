@@ -27,11 +27,18 @@ export function setUpControls({ scene, catalog, placeSearch, loaderStatus, defer
   });
   defer(() => controls.dispose());
 
-  const isShared = controls.hasShareState;
-  if (loaderStatus) loaderStatus.textContent = isShared ? 'Restoring shared view...' : 'Flying to Austin, TX...';
-  if (!isShared) {
-    defer(flyInToStartView(viewer, (listener) => controls.subscribeCameraHandoff(listener)));
-    controls.namePlace('Austin, Texas');
+  const say = (text: string) => {
+    if (loaderStatus) loaderStatus.textContent = text;
+  };
+  if (controls.hasShareState) say('Restoring shared view...');
+  else {
+    say(mapStackController.getPhase() === 'missing' ? 'Showing the whole globe...' : 'Flying to Austin, TX...');
+    const stopFlight = flyInToStartView(viewer, {
+      map: mapStackController,
+      onDescent: () => controls.namePlace('Austin, Texas'),
+      onCameraTaken: (listener) => controls.subscribeCameraHandoff(listener),
+    });
+    defer(stopFlight);
   }
   return controls;
 }

@@ -35,7 +35,7 @@ test('the globe comes up while no outside host answers, says so, and leaves noth
   expect(viewer.imageryLayers).toHaveLength(1);
   expect(mapStackController.getState()).toMatchObject({
     activeId: 'esri-imagery',
-    lastError: 'No connection to the map servers; the whole-globe button shows the built-in map',
+    lastError: expect.stringMatching(/^No connection to the map servers; .+ built-in map/),
   });
   expect(lines[0]).toBe('Loading Google 3D Tiles...');
   expect(lines[1]).toMatch(

@@ -1,22 +1,86 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { Cartographic, Event } from '@cesium/engine';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import { flyInToStartView } from './startView.ts';
 
+type Phase = 'shown' | 'awaited' | 'missing';
+
+beforeEach(() => void vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-test.each([
-  ['nobody', 1],
-  ['somebody', 0],
-])('when %s takes the camera during the pause, %i opening flights start', (who, flights) => {
-  vi.useFakeTimers();
-  const camera = { setView() {}, flyTo: vi.fn() };
-  let takeCamera = () => {};
-  flyInToStartView({ camera, isDestroyed: () => false } as unknown as GlobeViewer, (listener) => {
-    takeCamera = listener;
-    return () => {};
+/** A flight over a map whose finest pictures are as wide as `pictureM` of ground for each pixel of the screen's height. */
+function startFlight(phase: Phase, finestHeightM = 0) {
+  const heights: number[] = [];
+  const sky = { phase, finestHeightM, takeCamera: () => {} };
+  const onDescent = vi.fn();
+  const preUpdate = new Event();
+  const camera = {
+    setView: ({ destination }: { destination: never }) =>
+      void heights.push(Math.round(Cartographic.fromCartesian(destination).height)),
+  };
+  const viewer = {
+    camera,
+    canvas: new EventTarget(),
+    trackedEntityChanged: new Event(),
+    scene: { preUpdate },
+  };
+  flyInToStartView(viewer as unknown as GlobeViewer, {
+    map: { getPhase: () => sky.phase, getImageryHostTileset: () => null },
+    onDescent,
+    onCameraTaken(listener) {
+      sky.takeCamera = listener;
+      return () => {};
+    },
+    mapPixelWidthOf: () => sky.finestHeightM / heights.at(-1)!,
   });
-  vi.advanceTimersByTime(200);
-  if (who === 'somebody') takeCamera();
-  vi.runAllTimers();
-  expect(camera.flyTo).toHaveBeenCalledTimes(flights);
+  const heightAfter = (seconds: number) => {
+    for (let frame = 0; frame < seconds * 20; frame++) {
+      vi.advanceTimersByTime(50);
+      preUpdate.raiseEvent();
+    }
+    return heights.at(-1);
+  };
+  return { sky, onDescent, heightAfter, viewer };
+}
+
+test('flies down to the first city, unless somebody takes the camera first', () => {
+  const flight = startFlight('shown');
+  expect([0.4, 2.1, 2.1].map(flight.heightAfter)).toEqual([25_000, 12_800, 600]);
+  expect(flight.onDescent).toHaveBeenCalledOnce();
+  const other = startFlight('shown');
+  other.heightAfter(0.4);
+  other.sky.takeCamera();
+  expect(other.heightAfter(9)).toBe(25_000);
 });
+
+test('sinks no lower than the pictures are fine enough for', () => {
+  const { sky, heightAfter } = startFlight('shown', 12 * 5_000);
+  const height = heightAfter(60)!;
+  expect(height).toBeGreaterThan(3_500);
+  expect(height).toBeLessThan(5_100);
+  sky.finestHeightM = 0;
+  expect(heightAfter(4)).toBe(600);
+});
+
+test('waits over the whole globe while there is nothing to see of the city', () => {
+  const late = startFlight('awaited');
+  expect(late.heightAfter(30)).toBe(18_000_000);
+  late.sky.phase = 'shown';
+  expect(late.heightAfter(10)).toBe(600);
+
+  const slow = startFlight('shown', 1e9);
+  expect(slow.heightAfter(1)).toBe(25_000);
+  expect(slow.heightAfter(2)).toBeGreaterThan(15_000_000);
+});
+
+test.each([0, 2, 3.5])(
+  'a map that is given up after %i s leaves the camera with the whole globe, for good',
+  (seconds) => {
+    const { sky, heightAfter } = startFlight(seconds === 0 ? 'missing' : 'shown');
+    heightAfter(seconds);
+    sky.phase = 'missing';
+    expect(heightAfter(1)).toBe(18_000_000);
+    sky.phase = 'shown';
+    expect(heightAfter(9)).toBe(18_000_000);
+  },
+);

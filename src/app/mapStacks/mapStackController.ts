@@ -20,6 +20,9 @@ const EMPTY_AT_MOST_MS = 300;
 const FIRST_RETURN_MS = 30_000;
 const LAST_RETURN_MS = 5 * 60_000;
 const NO_CONNECTION = 'No connection to the map servers';
+/** The two layers come with the program itself. Close up, the built-in map is one plain colour. */
+const WITHOUT_CONNECTION =
+  'Submarine Cables and Mapped Installations work without one; the whole-globe button shows the built-in map';
 
 export interface MapStackControllerOptions {
   registry: MapSourceRegistry;
@@ -124,6 +127,12 @@ export class MapStackController {
 
   getSwitchOrigin(): SwitchOrigin {
     return this.#origin;
+  }
+
+  /** Whether the wanted map is shown, still on its way, or can't be had for now. The built-in one stands in meanwhile. */
+  getPhase(): 'shown' | 'awaited' | 'missing' {
+    if (!this.#standsIn && !this.#isEmpty()) return 'shown';
+    return this.#switching ? 'awaited' : 'missing';
   }
 
   getState(status: MapStackState['status'] = this.#switching ? 'switching' : 'ready'): MapStackState {
@@ -381,10 +390,9 @@ export class MapStackController {
   /** Shows the built-in picture for a stack that cannot be had, and tries that stack again from time to time. */
   async #standIn(stack: MapStack, generation: number): Promise<void> {
     if (!(await this.#showBuiltIn(() => generation === this.#generation))) return;
-    // Close up, the built-in map shows one plain colour, so the message points to the whole-globe button.
     const message =
       navigator.onLine === false || this.#lastError === NO_CONNECTION
-        ? `${NO_CONNECTION}; the whole-globe button shows the built-in map`
+        ? `${NO_CONNECTION}; ${WITHOUT_CONNECTION}`
         : `${this.#lastError ?? `${stack.label} is unavailable`}; showing the built-in map`;
     this.#report(message, stack);
     this.#returnTimer = setTimeout(async () => {

@@ -7,6 +7,7 @@ import type { DataChangeEvent, LayerRow } from '../../data/manager/managerEvents
 const LOADING_SHOW_DELAY_MS = 160;
 const LOADING_OUTCOME_HIDE_MS = 2200;
 const LOADING_ERROR_HIDE_MS = 5000;
+const READING_MS_PER_LETTER = 75;
 const LOADING_LONG_MS = 30_000;
 
 const CAMERAS = 'alpr-cameras';
@@ -197,7 +198,8 @@ export function composeStatusLine(
   now: number,
 ): StatusView | null {
   if (!notice || status?.state === 'error' || status?.state === 'retry') return status;
-  if (!notice.persistent) notice.hideAt ??= now + LOADING_ERROR_HIDE_MS;
+  const readingMs = READING_MS_PER_LETTER * (notice.label.length + notice.detail.length);
+  if (!notice.persistent) notice.hideAt ??= now + Math.max(LOADING_ERROR_HIDE_MS, readingMs);
   return isNoticeOver(notice, now) ? status : notice;
 }
 

@@ -33,6 +33,7 @@ export class LoadingFeedback {
 
   readonly #readLayers: LoadingFeedbackOptions['readLayers'];
   readonly #lifetime = new Lifetime();
+  readonly #loadingScreen = document.getElementById('loading-screen');
   readonly #line = document.getElementById('global-loading-status');
   readonly #lineLabel = document.getElementById('global-loading-label');
   readonly #lineDetail = document.getElementById('global-loading-detail');
@@ -57,6 +58,8 @@ export class LoadingFeedback {
     this.#batch = stepLoadBatch(this.#batch, layers, now, this.loadingFeedbackEvent);
     this.loadingFeedbackEvent = null;
     const view = composeStatusLine(this.globalStatusNotice, loadingStatusView(this.#batch, layers, now), now);
+    // Nobody can read it behind the loading screen.
+    if (this.globalStatusNotice && this.#loadingScreen?.matches(':not(.hidden)')) this.globalStatusNotice.hideAt = null;
     if (this.globalStatusNotice && isNoticeOver(this.globalStatusNotice, now)) this.globalStatusNotice = null;
     this.#scheduleTick();
 

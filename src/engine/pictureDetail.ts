@@ -1,0 +1,69 @@
+import {
+  type BoundingSphere,
+  Cartesian2,
+  Cartesian3,
+  Cartographic,
+  type Cesium3DTileset,
+  PerspectiveFrustum,
+  Rectangle,
+  type Scene,
+} from '@cesium/engine';
+
+interface UntypedGlobe {
+  readonly _surface: {
+    readonly _tilesToRender: readonly {
+      readonly rectangle: Rectangle;
+      readonly data?: { readonly imagery: readonly { readonly readyImagery?: Picture }[] };
+    }[];
+  };
+}
+
+interface Picture {
+  readonly rectangle: Rectangle;
+  readonly imageryLayer: { readonly show: boolean; readonly alpha: number };
+}
+
+interface UntypedTileset {
+  readonly _selectedTiles: readonly { readonly boundingSphere: BoundingSphere; readonly _screenSpaceError: number }[];
+}
+
+const EARTH_RADIUS_M = 6_378_137;
+const PICTURE_PX = 256;
+
+/**
+ * How coarse the map is in the middle of the view: how many pixels of the screen one of its own is wide. Some 1 or 2 where
+ * all has come, more where coarser tiles stand in, and infinite without any. Of the 3D tiles when they are given.
+ */
+export function mapPixelWidth({ globe, camera, canvas }: Scene, tileset?: Cesium3DTileset | null): number {
+  const centre = camera.pickEllipsoid(new Cartesian2(canvas.clientWidth / 2, canvas.clientHeight / 2));
+  if (!centre) return Number.POSITIVE_INFINITY;
+  if (tileset) return errorAt(centre, tileset);
+  const { frustum } = camera;
+  const fieldOfView = frustum instanceof PerspectiveFrustum ? frustum.fovy! : 1;
+  const screenPixelM =
+    (Cartesian3.distance(camera.positionWC, centre) * 2 * Math.tan(fieldOfView / 2)) / canvas.clientHeight;
+  return pixelHeightAt(Cartographic.fromCartesian(centre), globe as unknown as UntypedGlobe) / screenPixelM;
+}
+
+/** In metres on the ground, of the finest picture. */
+function pixelHeightAt(place: Cartographic, { _surface }: UntypedGlobe): number {
+  let finest = Number.POSITIVE_INFINITY;
+  for (const { rectangle, data } of _surface._tilesToRender) {
+    if (!data || !Rectangle.contains(rectangle, place)) continue;
+    for (const { readyImagery: picture } of data.imagery) {
+      if (!picture?.imageryLayer.show || picture.imageryLayer.alpha === 0) continue;
+      if (Rectangle.contains(picture.rectangle, place)) finest = Math.min(finest, picture.rectangle.height);
+    }
+  }
+  return (finest * EARTH_RADIUS_M) / PICTURE_PX;
+}
+
+/** How many times coarser the finest tile is than the tileset wants it. */
+function errorAt(place: Cartesian3, tileset: Cesium3DTileset): number {
+  let finest = Number.POSITIVE_INFINITY;
+  for (const tile of (tileset as unknown as UntypedTileset)._selectedTiles) {
+    const { center, radius } = tile.boundingSphere;
+    if (Cartesian3.distance(center, place) < radius) finest = Math.min(finest, tile._screenSpaceError);
+  }
+  return finest / tileset.maximumScreenSpaceError;
+}
