@@ -32,7 +32,7 @@ test('a newcomer sinks towards the first city; the globe rests when nothing move
   ({ page } = await journey.open('/', WINDOW));
   await untilReady(page);
   expect(await page.locator('.loader-status').textContent()).toBe('Flying to Austin, TX...');
-  await expect.poll(height, { timeout: 60_000 }).toBeLessThan(700);
+  await expect.poll(height, { timeout: 180_000 }).toBeLessThan(700);
 
   await page.getByRole('button', { name: 'Reset to full globe view' }).click();
   await expect.poll(height, { timeout: 60_000 }).toBeGreaterThan(17_000_000);

@@ -1,4 +1,4 @@
-import { Cartographic, Event } from '@cesium/engine';
+import { Cartesian3, Cartographic, Event } from '@cesium/engine';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import { flyInToStartView } from './startView.ts';
@@ -15,15 +15,14 @@ function startFlight(phase: Phase, finestHeightM = 0) {
   const onDescent = vi.fn();
   const preUpdate = new Event();
   const camera = {
-    setView: ({ destination }: { destination: never }) =>
-      void heights.push(Math.round(Cartographic.fromCartesian(destination).height)),
+    positionWC: new Cartesian3(),
+    setView({ destination }: { destination: Cartesian3 }) {
+      camera.positionWC = destination;
+      heights.push(Math.round(Cartographic.fromCartesian(destination).height));
+    },
   };
-  const viewer = {
-    camera,
-    canvas: new EventTarget(),
-    trackedEntityChanged: new Event(),
-    scene: { preUpdate },
-  };
+  const scene = { preUpdate, tweens: [] };
+  const viewer = { camera, scene, trackedEntityChanged: new Event() };
   flyInToStartView(viewer as unknown as GlobeViewer, {
     map: { getPhase: () => sky.phase, getImageryHostTileset: () => null },
     onDescent,
@@ -40,17 +39,26 @@ function startFlight(phase: Phase, finestHeightM = 0) {
     }
     return heights.at(-1);
   };
-  return { sky, onDescent, heightAfter, viewer };
+  return { sky, camera, onDescent, heightAfter };
 }
 
-test('flies down to the first city, unless somebody takes the camera first', () => {
+test('flies down to the first city', () => {
   const flight = startFlight('shown');
   expect([0.4, 2.1, 2.1].map(flight.heightAfter)).toEqual([25_000, 12_800, 600]);
   expect(flight.onDescent).toHaveBeenCalledOnce();
-  const other = startFlight('shown');
-  other.heightAfter(0.4);
-  other.sky.takeCamera();
-  expect(other.heightAfter(9)).toBe(25_000);
+});
+
+test.each<[string, (flight: ReturnType<typeof startFlight>) => void]>([
+  ['an ordered move', ({ sky }) => sky.takeCamera()],
+  [
+    'a drag of the mouse',
+    ({ camera }) => void Object.assign(camera, { positionWC: Cartesian3.fromDegrees(-97.7, 30.3, 25_000) }),
+  ],
+])('%s ends the flight', (_, takeCamera) => {
+  const flight = startFlight('shown');
+  flight.heightAfter(0.4);
+  takeCamera(flight);
+  expect(flight.heightAfter(9)).toBe(25_000);
 });
 
 test('sinks no lower than the pictures are fine enough for', () => {

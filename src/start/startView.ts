@@ -1,9 +1,9 @@
 import { Cartesian3, Math as EngineMath } from '@cesium/engine';
 import type { MapStackController } from '../app/mapStacks/mapStackController.ts';
+import { isCameraFlying } from '../engine/cameraState.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import { mapPixelWidth } from '../engine/pictureDetail.ts';
 import { listenToScene } from '../engine/sceneEvents.ts';
-import { onGlobeGesture } from '../overlay/camera/globeGesture.ts';
 import { takeCamera } from '../overlay/camera/takeCamera.ts';
 import { GLOBE_VIEW } from '../places/flights/globeView.ts';
 
@@ -25,6 +25,8 @@ const PATIENCE_S = 1.5;
 /** Of one frame: a device that draws slowly needs more time for its pictures, too. */
 const MAX_COUNTED_S = 0.1;
 const STEP_S = 0.05;
+/** Of its height. Whoever moves the camera farther has taken it, by mouse or otherwise. */
+const MAX_STRAYED = 0.001;
 
 export interface StartViewOptions {
   map: Pick<MapStackController, 'getPhase' | 'getImageryHostTileset'>;
@@ -43,14 +45,21 @@ export function flyInToStartView(
   viewer: GlobeViewer,
   { map, onDescent, onCameraTaken, mapPixelWidthOf = mapPixelWidth }: StartViewOptions,
 ): () => void {
-  const { scene } = viewer;
+  const { scene, camera } = viewer;
+  const leftAt = new Cartesian3();
   let lastMs = performance.now() + PAUSE_MS;
   let waitedS = 0;
   /** Seconds of the flight; before 0 the city is still being approached. */
   let flownS = map.getPhase() === 'shown' ? 0 : -APPROACH_S;
   let isDescending = false;
 
+  const show = () => {
+    camera.setView(viewAfter(flownS));
+    Cartesian3.clone(camera.positionWC, leftAt);
+  };
   const fly = () => {
+    const strayedM = Cartesian3.distance(camera.positionWC, leftAt);
+    if (isCameraFlying(scene) || strayedM > MAX_STRAYED * heightAfter(flownS)) return end();
     const now = performance.now();
     if (now < lastMs) return;
     const passedS = (now - lastMs) / 1000;
@@ -59,7 +68,7 @@ export function flyInToStartView(
     if (phase === 'shown') flownS = flyOn(flownS, passedS, mapPixelWidthOf(scene, map.getImageryHostTileset()));
     if (flownS === 0) waitedS += Math.min(passedS, MAX_COUNTED_S);
     if (phase === 'missing' || (flownS === 0 && waitedS > PATIENCE_S)) flownS = -APPROACH_S;
-    viewer.camera.setView(viewAfter(flownS));
+    show();
     if (flownS > 0 && !isDescending) onDescent?.();
     isDescending = flownS > 0;
     if (phase === 'missing' || flownS >= DESCENT_S) end();
@@ -68,11 +77,10 @@ export function flyInToStartView(
     for (const cleanUp of cleanups.splice(0)) cleanUp();
   };
 
-  viewer.camera.setView(viewAfter(flownS));
+  show();
   const cleanups = [
     takeCamera(viewer, end),
     listenToScene(scene.preUpdate, 'the opening flight', fly),
-    onGlobeGesture(viewer.canvas, end),
     // An embedding page's first view, or a restored follow.
     onCameraTaken?.(end) ?? (() => {}),
   ];
