@@ -144,8 +144,6 @@ export function createAircraftLayer(kind: AircraftLayerKind, services: AircraftL
     ...tracking.methods,
     ...params.methods,
     update: ingestion.update,
-    /** For news between the polls, such as when another layer gives its aircraft back. */
-    refreshSoon: () => ingestion.refreshSoon(state.viewer),
     getStats(): LayerStats {
       const stats = feedStats(feed, state.now());
       return kind.adjustStats?.(stats) ?? stats;

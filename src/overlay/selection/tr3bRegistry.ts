@@ -63,9 +63,6 @@ function normalized(id: AircraftId): string {
 /** What layers are handed. */
 export const tr3bRegistry = Object.freeze({
   isTr3b,
-  setTr3b,
-  toggleTr3b,
-  tr3bCount,
   tr3bIconKind,
   tr3bTypeLabel,
   tr3bAircraftClass,

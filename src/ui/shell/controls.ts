@@ -7,7 +7,6 @@ import type { RecordingMode } from '../recording/recordingMode.ts';
 import type { GlobeResetResult } from './globeReset.ts';
 import type { CollapseOptions } from './panelChrome/panelChrome.ts';
 import {
-  publishShareState,
   type ShareChange,
   type ShellParts,
   type ShellServices,
@@ -173,10 +172,6 @@ export class Controls {
 
   resetToGlobeView(): Promise<GlobeResetResult> {
     return this.#parts.globeReset.resetToGlobeView();
-  }
-
-  publishShareState(): void {
-    publishShareState(this.#parts);
   }
 
   getDiagnostics() {

@@ -29,8 +29,6 @@ export interface SubjectOperations
   applyVisualState(state?: PartialVisualState, options?: { isCurrent?: (() => boolean) | null }): Promise<boolean>;
   applyCinematicPreset(preset?: CinematicPreset): void;
   readonly cockpitView: CockpitView;
-  /** Without a target, to the opposite state. True when the layer ends up as asked. */
-  toggleCctvEnabled(target?: boolean): Promise<boolean>;
   /** Names the place of a flight that did not begin in the location bar. Call it once the flight has begun. */
   namePlace(label: string): void;
 }

@@ -33,10 +33,10 @@ export const cctv: ShellSubject = {
     });
   },
   connect: ({ cctvControls }) => cctvControls?.connect(),
-  operations: (parts) => ({ toggleCctvEnabled: (target) => toggleCctvEnabled(parts, target) }),
   tearDown: ({ cctvControls }) => cctvControls?.destroy(),
 };
 
+/** Without a target, to the opposite state. True when the layer ends up as asked. */
 export async function toggleCctvEnabled(parts: ShellParts, target?: boolean): Promise<boolean> {
   const { lifetime, viewer, bindings, feedback } = parts;
   const layer = layerOf(parts);
