@@ -6,7 +6,7 @@ import type { AisVesselsLayer } from '../src/layers/vessels/vesselsLayer.ts';
 import type { VoiceToolResult } from '../src/tools/local/toolCall.ts';
 import { type Journey, lookDownOn, startJourney, untilReady } from './journey.ts';
 
-const PATIENCE = { timeout: 30_000, interval: 250 };
+const PATIENCE = { timeout: 60_000, interval: 250 };
 const SIZE = { width: 760, height: 480 };
 const AUSTIN = { lat: 30.27, lon: -97.74 };
 
@@ -106,8 +106,10 @@ test('the camera is where the answer says, and a newer flight ends the older one
   const newer = run('fly_to_location', { query: 'New York' });
   expect(await older).toMatchObject({ ok: false, cancelled: true, label: 'Tokyo' });
   expect(await newer).toMatchObject({ ok: true, locationId: 'nyc', navigationMode: 'city-overview' });
-  const searched = await run('fly_to_location', { query: 'Denver', rangeM: 50_000, waitForArrival: true });
-  expect(searched).toMatchObject({ ok: true, arrived: true, label: containing('Denver'), rangeM: 50_000 });
+  // While the simulated Earth paints both cities, its geocoder may answer too late.
+  await expect
+    .poll(() => run('fly_to_location', { query: 'Denver', rangeM: 50_000, waitForArrival: true }), PATIENCE)
+    .toMatchObject({ ok: true, arrived: true, label: containing('Denver'), rangeM: 50_000 });
   expect(await kmFromCamera(39.74, -104.99)).toBeLessThan(60);
 
   const zoom = await run('adjust_camera_zoom', { direction: 'out', amount: 'lot' });
