@@ -84,8 +84,9 @@ export class Projections {
         source,
         parent: coverage.shapes,
         readStatus() {
-          const health = state.healthById.get(camera.id);
-          return health?.message || health?.status || camera.feedType;
+          const { message, status } = state.healthById.get(camera.id) ?? {};
+          // The camera may be well, while its picture is still on its way.
+          return message || (status && !['ok', 'unknown'].includes(status) ? status : 'No picture yet');
         },
         onVideoFailure: () => presenter.notifyListeners(),
       });
