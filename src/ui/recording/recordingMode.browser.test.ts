@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
 import { RecordingMode } from './recordingMode.ts';
 import markup from './safeFrame.html?raw';
 import '../page/page.css';
@@ -42,4 +43,19 @@ test('clears the page, shows the frame, and gives the HUD back as it was before 
   expect(hud).toMatchObject({ mode: 'off', variant: 'operator' });
   expect(isSeen('safe-frame-box')).toBe(false);
   expect(syncShareState).toHaveBeenCalledTimes(3);
+});
+
+test("the frame's lines stop where the HUD writes, also on a page that changes its size", async () => {
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<div id="intel-hud" class="active"><div class="hud-corner" style="position: fixed; top: 9px; right: 0; width: 40px"><div>REC</div></div></div>',
+  );
+  const recording = new RecordingMode({ readHud: () => hud });
+  recording.setRecordingMode(true);
+  const frame = document.getElementById('safe-frame-overlay')!;
+  for (const width of [1000, 700]) {
+    await page.viewport(width, 600);
+    await expect.poll(() => frame.style.clipPath).toMatch(new RegExp(`M ?${width - 46} 9 `));
+  }
+  recording.destroy();
 });

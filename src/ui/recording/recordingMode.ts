@@ -32,7 +32,7 @@ export class RecordingMode {
   readonly #frame = document.getElementById('safe-frame-overlay');
   /** How the HUD stood before the recording. */
   #hudBefore: { mode: string; variant: string } | null = null;
-  readonly #hudTexts = new ResizeObserver(() => this.#breakLines());
+  readonly #sizes = new ResizeObserver(() => this.#breakLines());
   #recording = false;
   #destroyed = false;
 
@@ -58,8 +58,10 @@ export class RecordingMode {
     const hud = this.#options.readHud?.();
     if (hud && on) this.#borrow(hud, hudMode);
     else if (hud) this.#giveBack(hud);
-    this.#hudTexts.disconnect();
-    if (on) for (const text of document.querySelectorAll(HUD_TEXTS)) this.#hudTexts.observe(text);
+    this.#sizes.disconnect();
+    // The frame is as large as the page, whose edges some texts follow.
+    const parts = document.querySelectorAll(`#safe-frame-overlay, ${HUD_TEXTS}`);
+    if (on) for (const part of parts) this.#sizes.observe(part);
     this.#options.syncShareState?.();
   }
 
