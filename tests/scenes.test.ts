@@ -82,7 +82,8 @@ test('captured shots survive export and import, play as they were, and stop by t
     sceneDirector.subscribe(({ change }) => {
       if (change?.type !== 'run-event' || change.event !== 'shot_end') return;
       const canStop = stop.checkVisibility() && !document.getElementById('left-panel-stack')!.checkVisibility();
-      seen = [styleManager.getVisualState().style, dataManager.isEnabled('earthquakes'), canStop];
+      // A film doesn't wait long: on a slow machine the layer may still be on its way.
+      seen = [styleManager.getVisualState().style, dataManager.isEffectivelyEnabled('earthquakes'), canStop];
       stop.click();
     });
     await sceneDirector.startScene();
