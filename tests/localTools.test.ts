@@ -73,7 +73,7 @@ test('nonsense is refused', () => expectResults([
   ['control_radio', { action: 'select', latitude: 91, longitude: 10 }, { error: containing('pair in range') }],
   ['control_radio', { action: 'volume', volumePct: 50 }, { error: containing('fully enabled'), enabled: false }],
   ['track_entity', { query: 'firefly' }, { error: containing('(disabled layers skipped: flights, military') }],
-  ['frame_overhead', { target: 'ships' }, { error: 'The Live AIS Vessels layer is not enabled' }],
+  ['frame_overhead', { target: 'ships' }, { error: 'The Live Vessels layer is not enabled' }],
   ['annotate_map', { annotations: Array(25).fill({}) }, { error: containing('(25); max 24') }],
   ['move_camera', { motion: 'dance' }, { ok: false, error: containing('Unknown motion') }],
   ['fly_route', {}, { ok: false, error: containing('No route is drawn') }],

@@ -3,6 +3,7 @@ import { radians } from '../../../../contract/geo.ts';
 import type { DataLayer } from '../../../data/dataLayer.ts';
 import { holdsCircle } from '../../../data/loadedArea.ts';
 import { pickScreenCenter, toLatLon } from '../../../places/view/screenPicks.ts';
+import { dataPanelDisplayName } from '../../../ui/dataPanel/layerGroups.ts';
 import { resolveLayerId } from '../aliases.ts';
 import { clampedOf, wordOf } from '../args.ts';
 import { feedOutage, layerOf } from '../contacts.ts';
@@ -27,7 +28,9 @@ export const handleFrameOverhead: ToolHandler = (args, context) => {
   const layerId = resolveLayerId(target)!;
   const layer = layerOf(dataManager, layerId);
   if (!layer) return refusal(`Unknown target layer: ${args.target}`);
-  if (!dataManager.isEnabled(layerId)) return refusal(`The ${layer.name ?? layerId} layer is not enabled`, { layerId });
+  if (!dataManager.isEnabled(layerId)) {
+    return refusal(`The ${dataPanelDisplayName(layer)} layer is not enabled`, { layerId });
+  }
 
   const reachKm = clampedOf(args.radiusKm, 10, 20_000) ?? DEFAULT_RADIUS_KM[layerId] ?? OTHER_RADIUS_KM;
   const radiusKm = Math.round(reachKm);
