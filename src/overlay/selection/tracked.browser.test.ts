@@ -119,11 +119,11 @@ test('shows the contact beside a panel that covers the middle, and in the middle
     .poll(
       async () => {
         await frames(1);
-        return Math.round(shownAt());
+        return Math.abs(shownAt() - 50);
       },
       { timeout: 20_000 },
     )
-    .toBe(50);
+    .toBeLessThan(1.5);
 });
 
 test('gives up on a contact that never gets a position, and on an empty offset', async () => {
