@@ -2,6 +2,7 @@ import * as v from 'valibot';
 import type { NeighbourhoodPack, PlainRingPack } from '../../contract/boundaryPacks.ts';
 import type { LonLat } from '../../contract/geo.ts';
 import { ringAreaKm2 } from '../../contract/rings.ts';
+import { simplifyLine } from '../../contract/simplifyLine.ts';
 
 /** Natural Earth's GeoJSON as the text of a pack of plain rings. */
 export function plainRingPackText(bytes: Uint8Array, url: string): string {
@@ -95,38 +96,9 @@ function readName(value: unknown): string {
     .replace(/ (?:Of|The|And|De|Da|Do|Du|Des|Del) /g, (word) => word.toLowerCase());
 }
 
-/** Douglas and Peucker's, for a closed ring; the result doesn't repeat its first corner. */
+/** For a closed ring; the result doesn't repeat its first corner. */
 function simplified(ring: readonly LonLat[]): LonLat[] {
-  const last = ring.length - 1;
-  const kept = new Set([0, last]);
-  const middle = farthest(ring, 0, last).index;
-  const open: [from: number, to: number][] = [
-    [0, middle],
-    [middle, last],
-  ];
-  while (open.length > 0) {
-    const [from, to] = open.pop()!;
-    kept.add(from);
-    const { index, distance } = farthest(ring, from, to);
-    if (distance > CURATION.toleranceDeg) open.push([from, index], [index, to]);
-  }
   const scale = 10 ** CURATION.coordDecimals;
-  const corners = [...kept].sort((a, b) => a - b).map((i) => ring[i]!);
-  return corners.slice(0, -1).map(([lon, lat]) => [Math.round(lon * scale) / scale, Math.round(lat * scale) / scale]);
-}
-
-/** The corner between two others that lies farthest from the line between them. */
-function farthest(ring: readonly LonLat[], from: number, to: number): { index: number; distance: number } {
-  const [ax, ay] = ring[from]!;
-  const [dx, dy] = [ring[to]![0] - ax, ring[to]![1] - ay];
-  const length2 = dx * dx + dy * dy;
-  let index = from;
-  let distance = 0;
-  for (let i = from + 1; i < to; i++) {
-    const [px, py] = [ring[i]![0] - ax, ring[i]![1] - ay];
-    const t = length2 ? Math.max(0, Math.min(1, (px * dx + py * dy) / length2)) : 0;
-    const away = Math.hypot(px - t * dx, py - t * dy);
-    if (away > distance) [index, distance] = [i, away];
-  }
-  return { index, distance };
+  const corners = simplifyLine(ring, CURATION.toleranceDeg).slice(0, -1);
+  return corners.map(([lon, lat]) => [Math.round(lon * scale) / scale, Math.round(lat * scale) / scale]);
 }

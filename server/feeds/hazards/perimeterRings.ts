@@ -1,5 +1,6 @@
 import type { LonLat } from '../../../contract/geo.ts';
 import { type LonLatRing, pointInLonLatRing, signedRingAreaKm2 } from '../../../contract/rings.ts';
+import { simplifyLine } from '../../../contract/simplifyLine.ts';
 
 /** About 100 m. */
 const TOLERANCE_DEG = 0.001;
@@ -45,32 +46,11 @@ function liesWithin(ring: LonLatRing, outline: LonLatRing): boolean {
   return [ring[0]!, ring[ring.length >> 1]!].some(([lon, lat]) => pointInLonLatRing(lon, lat, outline));
 }
 
-/** Douglas-Peucker. A small ring gets a finer tolerance, or a fire of a few acres would vanish. */
+/** A small ring gets a finer tolerance, or a fire of a few acres would vanish. */
 function simplify(ring: LonLatRing): LonLatRing {
   const sideDeg = Math.sqrt(Math.abs(signedRingAreaKm2(ring))) / 111;
-  const tolerance = Math.min(TOLERANCE_DEG, sideDeg / 10);
-  const kept = new Set([0, ring.length - 1]);
-  const spans: [number, number][] = [[0, ring.length - 1]];
-  for (let span = spans.pop(); span; span = spans.pop()) {
-    const [from, to] = span;
-    let [farthest, worst] = [0, tolerance ** 2];
-    for (let index = from + 1; index < to; index++) {
-      const distance = squaredDistance(ring[index]!, ring[from]!, ring[to]!);
-      if (distance > worst) [farthest, worst] = [index, distance];
-    }
-    if (!farthest) continue;
-    kept.add(farthest);
-    spans.push([from, farthest], [farthest, to]);
-  }
-  return ring.filter((_, index) => kept.has(index)).map(([lon, lat]) => [toMetre(lon), toMetre(lat)]);
-}
-
-function squaredDistance(point: LonLat, from: LonLat, to: LonLat): number {
-  const east = to[0] - from[0];
-  const north = to[1] - from[1];
-  const along = ((point[0] - from[0]) * east + (point[1] - from[1]) * north) / (east * east + north * north || 1);
-  const share = Math.max(0, Math.min(1, along));
-  return (from[0] + share * east - point[0]) ** 2 + (from[1] + share * north - point[1]) ** 2;
+  const simple = simplifyLine(ring, Math.min(TOLERANCE_DEG, sideDeg / 10));
+  return simple.map(([lon, lat]) => [toMetre(lon), toMetre(lat)]);
 }
 
 const toMetre = (degrees: number) => Math.round(degrees * 1e5) / 1e5;

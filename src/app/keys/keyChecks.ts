@@ -1,4 +1,5 @@
 import { outsideAddress } from '../clientEnvironment.ts';
+import { defaultFetch } from '../sources/liveSource.ts';
 import type { KeyName } from './keyStore.ts';
 
 export interface KeyTestResult {
@@ -21,7 +22,7 @@ type KeyTest = (key: string, ask: (url: string, init?: RequestInit) => Promise<R
 export async function testProviderKey(
   keyName: KeyName,
   key: string,
-  { fetchImpl = (...args) => fetch(...args), timeoutMs = 15_000 }: KeyTestOptions = {},
+  { fetchImpl = defaultFetch, timeoutMs = 15_000 }: KeyTestOptions = {},
 ): Promise<KeyTestResult> {
   const test = KEY_TESTS[keyName];
   if (!test) return { ok: false, untested: true, message: 'There is no test for this key.' };

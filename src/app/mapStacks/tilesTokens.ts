@@ -1,3 +1,5 @@
+import { defaultFetch } from '../sources/liveSource.ts';
+
 const TILES_TOKEN_PATH = '/api/google/tiles-token';
 const ANSWER_LIMIT_MS = 8_000;
 /** A token that expires sooner is renewed before it is used. */
@@ -28,7 +30,7 @@ export interface TilesTokenClientOptions {
 
 /** Keeps one short-lived token for the photorealistic tiles, minted by the companion server. */
 export function createTilesTokenClient({
-  fetchImpl = (...args) => fetch(...args),
+  fetchImpl = defaultFetch,
   now = Date.now,
 }: TilesTokenClientOptions = {}): TilesTokenClient {
   let cached: TilesToken | null = null;

@@ -1,6 +1,7 @@
 import { type LatLon, type LonLat, METRES_PER_DEGREE, radians } from '../../../contract/geo.ts';
 import { pointInLonLatRing, takeChain } from '../../../contract/rings.ts';
-import { distanceToSegment, flatDistanceM } from '../../lib/flatEarth.ts';
+import { simplifyLine } from '../../../contract/simplifyLine.ts';
+import { flatDistanceM } from '../../lib/flatEarth.ts';
 
 export { flatDistanceM, type LonLat };
 
@@ -78,24 +79,6 @@ export function simplifyLonLatRing(ring: readonly LonLat[], toleranceM: number):
   if (ring.length <= SIMPLE_RING_POINTS) return ring;
   const stride = Math.ceil(ring.length / MAX_RING_POINTS);
   const points = ring.filter((_, index) => index % stride === 0 || index === ring.length - 1);
-  const tolerance = toleranceM / (METRES_PER_DEGREE * Math.cos(radians(points[0]![1])));
-
-  const kept = new Set([0, points.length - 1]);
-  const spans: [number, number][] = [[0, points.length - 1]];
-  for (let span = spans.pop(); span; span = spans.pop()) {
-    const [start, end] = span;
-    let farthest = start;
-    let distance = tolerance;
-    for (let index = start + 1; index < end; index++) {
-      const away = distanceToSegment(points[index]!, points[start]!, points[end]!);
-      if (away > distance) {
-        distance = away;
-        farthest = index;
-      }
-    }
-    if (farthest === start) continue;
-    kept.add(farthest);
-    spans.push([start, farthest], [farthest, end]);
-  }
-  return kept.size >= 4 ? points.filter((_, index) => kept.has(index)) : ring;
+  const simple = simplifyLine(points, toleranceM / (METRES_PER_DEGREE * Math.cos(radians(points[0]![1]))));
+  return simple.length >= 4 ? simple : ring;
 }

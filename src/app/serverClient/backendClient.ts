@@ -1,4 +1,5 @@
 import { joinSignals, raceWithAbort } from '../../lib/abort.ts';
+import { defaultFetch } from '../sources/liveSource.ts';
 import {
   type FeatureSourceOutcome,
   featureSourceUnavailable,
@@ -34,7 +35,7 @@ export interface BackendClientOptions {
 
 /** Speaks to the companion server. Sets no time limits: callers bring theirs in the signal. */
 export function createBackendClient({
-  fetchImpl = (...args) => fetch(...args),
+  fetchImpl = defaultFetch,
   signal: lifetime,
   endpoints,
   now = Date.now,

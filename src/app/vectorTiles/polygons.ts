@@ -1,6 +1,6 @@
 import type { LonLat } from '../../../contract/geo.ts';
 import { pointInLonLatRing } from '../../../contract/rings.ts';
-import { distanceToSegment } from '../../lib/flatEarth.ts';
+import { distanceToSegment } from '../../../contract/simplifyLine.ts';
 import type { Bounds } from './tileMaths.ts';
 
 /** Closed rings: the outer one, then the holes. */

@@ -1,4 +1,5 @@
 import { readBoundedBody } from '../sources/boundedReaders.ts';
+import { defaultFetch } from '../sources/liveSource.ts';
 import { createBoundedRequest } from './boundedRequest.ts';
 import { SharedWork } from './sharedWork.ts';
 import { type Bounds, isValidBounds, type Tile, tilesForBounds } from './tileMaths.ts';
@@ -59,7 +60,7 @@ type Outcome<Value> = { readonly tile: Tile; readonly value: Value } | { readonl
 /** Fetches vector tiles within limits of number, size and time, and decodes each once for everyone who wants it. */
 export function createVectorTileSource<Value>({
   decode,
-  fetchImpl = (...args) => fetch(...args),
+  fetchImpl = defaultFetch,
   maxTiles = 16,
   concurrency = 4,
   ttlMs = Number.POSITIVE_INFINITY,

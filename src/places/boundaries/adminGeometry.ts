@@ -1,6 +1,7 @@
 import { type AdminFeature, decodeDeltaRing } from '../../../contract/boundaryPacks.ts';
 import { haversineKm, type LatLon } from '../../../contract/geo.ts';
 import { type LonLatRing, pointInLonLatRing, ringAreaKm2 } from '../../../contract/rings.ts';
+import { ringCentroid } from '../../app/vectorTiles/polygons.ts';
 import { clamp } from '../../lib/clamp.ts';
 
 /** Across the antimeridian it reaches beyond ±180. */
@@ -89,15 +90,6 @@ function nearestTurn(lon: number, reference: number): number {
 }
 
 function areaCentroid(ring: LonLatRing): LatLon {
-  let [sum, lonSum, latSum] = [0, 0, 0];
-  let [lastLon, lastLat] = ring.at(-1) ?? [0, 0];
-  for (const [lon, lat] of ring) {
-    const cross = lastLon * lat - lon * lastLat;
-    sum += cross;
-    lonSum += (lastLon + lon) * cross;
-    latSum += (lastLat + lat) * cross;
-    [lastLon, lastLat] = [lon, lat];
-  }
-  const [lon, lat] = sum === 0 ? (ring[0] ?? [0, 0]) : [lonSum / (3 * sum), latSum / (3 * sum)];
+  const [lon, lat] = ring.length > 0 ? ringCentroid(ring).place : [0, 0];
   return { lon, lat };
 }

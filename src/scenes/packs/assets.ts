@@ -1,4 +1,5 @@
 import { readBoundedBody } from '../../app/sources/boundedReaders.ts';
+import { defaultFetch } from '../../app/sources/liveSource.ts';
 import { expectAssetPath, throwDocumentError } from '../document/checks.ts';
 import { DATA_PACK_LIMITS } from '../document/sceneProject.ts';
 
@@ -16,7 +17,7 @@ export const MEDIA_TYPES = ['video/mp4', 'video/webm', 'audio/mpeg', 'audio/ogg'
 /** Reads pack files from one directory, and from nowhere else: redirects are refused too. */
 export function createSceneAssetSource({
   baseUrl,
-  fetchImpl = (...args) => fetch(...args),
+  fetchImpl = defaultFetch,
 }: {
   baseUrl: string | URL;
   fetchImpl?: typeof fetch;

@@ -1,6 +1,7 @@
 import type { ProviderKeyStatus, SetupStatus } from '../../../contract/keySetupCore.ts';
 import { messageOf } from '../../../contract/messageOf.ts';
 import { keepKeylessMapOutOfHash } from '../../app/keys/keylessMap.ts';
+import { defaultFetch } from '../../app/sources/liveSource.ts';
 import { afterTransition } from '../../lib/afterTransition.ts';
 import { createFocusTrap } from '../../lib/focusTrap.ts';
 import { isTopmost } from '../../lib/isTopmost.ts';
@@ -35,7 +36,7 @@ const HIDE_AFTER_MS = 400;
  * page and the result is null.
  */
 export async function createProviderSettings({
-  fetchImpl = (...args) => fetch(...args),
+  fetchImpl = defaultFetch,
   signal: outerSignal,
 }: ProviderSettingsOptions = {}): Promise<ProviderSettings | null> {
   const chip = document.getElementById('key-setup-chip');

@@ -2,6 +2,7 @@ import * as v from 'valibot';
 import { normalizeVoiceTier, VOICE_HEADERS, VOICE_TOKEN_PATH } from '../../../contract/voice.ts';
 import { outsideAddress } from '../../app/clientEnvironment.ts';
 import type { VoiceCloudAuthMode } from '../../app/keys/voiceCloudAuth.ts';
+import { defaultFetch } from '../../app/sources/liveSource.ts';
 import { joinSignals } from '../../lib/abort.ts';
 
 export interface VoiceCredential {
@@ -61,7 +62,7 @@ const TokenAnswer = v.object({
 export function createRealtimeBackend({
   tokenEndpoint = VOICE_TOKEN_PATH,
   callsEndpoint = `${outsideAddress('openAi')}/realtime/calls`,
-  fetchImpl = (...args) => fetch(...args),
+  fetchImpl = defaultFetch,
   timeoutMs = 30_000,
   now = () => Date.now(),
 }: RealtimeBackendOptions = {}): RealtimeBackend {

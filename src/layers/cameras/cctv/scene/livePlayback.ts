@@ -1,4 +1,5 @@
 import type Hls from 'hls.js';
+import { defaultFetch } from '../../../../app/sources/liveSource.ts';
 
 const START_TIMEOUT_MS = 30_000;
 const RETRY_DELAY_MS = 2000;
@@ -22,7 +23,7 @@ export function createLivePlayback(
   video: HTMLVideoElement,
   mediaUrl: string,
   feedType: string,
-  { loadHls = importHls, onFailure, fetchImpl = (...args) => fetch(...args) }: LivePlaybackOptions = {},
+  { loadHls = importHls, onFailure, fetchImpl = defaultFetch }: LivePlaybackOptions = {},
 ): LivePlayback {
   const isStream = feedType === 'hls';
   const url = isStream ? `${mediaUrl}${mediaUrl.includes('?') ? '&' : '?'}lease=${leaseId()}` : mediaUrl;

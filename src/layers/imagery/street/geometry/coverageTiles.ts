@@ -1,9 +1,9 @@
 /** Which coverage tiles a view needs. */
 
 import { degrees, type LatLon, type LonLat, radians } from '../../../../../contract/geo.ts';
+import { distanceToSegment } from '../../../../../contract/simplifyLine.ts';
 import { type Tile, tilesForBounds } from '../../../../app/vectorTiles/tileMaths.ts';
 import { clamp } from '../../../../lib/clamp.ts';
-import { distanceToSegment } from '../../../../lib/flatEarth.ts';
 
 const WEB_MERCATOR_MAX_LATITUDE = 85.05112878;
 
