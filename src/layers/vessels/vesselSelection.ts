@@ -7,6 +7,7 @@ import { isClickGesture } from '../../overlay/picking/clickGesture.ts';
 import type { ContextEntity } from '../../overlay/selection/entityContext.ts';
 import { AIS_LAYER_ID, type VesselDrawing } from './vesselDrawing.ts';
 import { displayVesselName, updateSelectedVesselHud } from './vesselLabels.ts';
+import { aisShipTypeName } from './vesselLook.ts';
 import type { VesselRecord, VesselStore } from './vesselStore.ts';
 import type { VesselsSource } from './vesselsSource.ts';
 import { AIS_TRAIL_LOOK, startVesselTrail, type VesselTrail } from './vesselTrail.ts';
@@ -102,7 +103,7 @@ export class VesselSelection {
       label: displayVesselName(record),
       latitude: record.lat,
       longitude: record.lon,
-      properties: { mmsi, type, speedKt: speed, course, destination },
+      properties: { mmsi, type: aisShipTypeName(type), speedKt: speed, course, destination },
     });
   }
 
