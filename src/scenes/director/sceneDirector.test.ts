@@ -149,6 +149,17 @@ describe('saving', () => {
     expect(saved().scenes[0].shots).toHaveLength(1);
   });
 
+  test('updating a shot keeps the states of layers that this page lacks, which an action may need', () => {
+    const foreign = JSON.parse(JSON.stringify(fullProject()).replaceAll('"ships"', '"elsewhere"'));
+    const { director, saved, statuses } = openDirector(stored(foreign));
+    director.updateSelectedShot();
+    expect(statuses.at(-1)).toBe('Updated: Tour / First');
+    expect(saved().scenes[0].shots[0].layers).toMatchObject({
+      elsewhere: { enabled: true },
+      ships: { enabled: false },
+    });
+  });
+
   test('what another tab saved is not overwritten', () => {
     vi.stubGlobal('window', new EventTarget());
     const first = openDirector();

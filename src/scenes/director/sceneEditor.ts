@@ -99,7 +99,9 @@ export class SceneEditor {
     if (scene && !shot) this.#reporter.setStatus('Select a shot first');
     const view = scene && shot && this.#captureView();
     if (!view) return;
-    Object.assign(shot, normalizeSceneShot({ ...shot, ...view }, 0));
+    // The states of layers that this page lacks stay: an action may need one, and would make the project invalid.
+    const layers = { ...shot.layers, ...view.layers };
+    Object.assign(shot, normalizeSceneShot({ ...shot, ...view, layers }, 0));
     this.#saveAs(`Updated: ${shotName(scene, shot)}`);
     this.#reporter.publishShot('shot-updated', scene, shot);
   }
