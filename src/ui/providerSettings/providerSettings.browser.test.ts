@@ -149,6 +149,17 @@ describe('saving', () => {
     await vi.waitFor(() => expect(said()).toMatch(/^Removed from your app configuration\. /));
   });
 
+  test('leaves the chosen map alone when a Google Maps key was there before', async () => {
+    const keys = [row('google-maps', 'GOOGLE_MAPS_API_KEY', { set: true, managed: 'file' })];
+    await start(Response.json({ ...STATUS, keys }));
+    settings!.open();
+    history.replaceState(null, '', '#map=osm');
+    answers['/api/setup/keys'] = saved(['GOOGLE_MAPS_API_KEY']);
+    await userEvent.click(find('[data-key-id="google-maps"] .danger'));
+    await vi.waitFor(() => expect(said()).toMatch(/^Removed from/));
+    expect(location.hash).toBe('#map=osm');
+  });
+
   test.each([
     [
       Response.json({ error: 'The .env file could not be changed.' }, { status: 500 }),

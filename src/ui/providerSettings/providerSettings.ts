@@ -75,6 +75,7 @@ function bindPanel(
   const focusTrap = createFocusTrap({ root: panel, isActive: () => isOpen && isTopmost(panel), onEscape: close });
   let isOpen = false;
   let isSaving = false;
+  let hasGoogleMapsKey = false;
   let stopHiding = () => {};
 
   chip.addEventListener('click', open, { signal });
@@ -115,6 +116,7 @@ function bindPanel(
   function render(status: SetupStatus): void {
     if (signal.aborted) return;
     const { keys, setCount = 0, total = 0 } = status;
+    hasGoogleMapsKey = keys.some(({ id, set }) => id === 'google-maps' && set);
     const label = projectKeysLabel(total - setCount);
     (chip.querySelector('[data-key-setup-chip-label]') ?? chip).textContent = label;
     chip.title = chip.ariaLabel = `Project keys: ${label}`;
@@ -157,7 +159,7 @@ function bindPanel(
   }
 
   function showSaved({ status, saved }: SaveAnswer, verb: string): void {
-    if (saved?.includes('GOOGLE_MAPS_API_KEY')) keepKeylessMapOutOfHash(signal);
+    if (!hasGoogleMapsKey && saved?.includes('GOOGLE_MAPS_API_KEY')) keepKeylessMapOutOfHash(signal);
     render(status);
     const place = status.store === 'pinokio-environment' ? 'your app configuration' : 'your local .env';
     say(`${verb} ${place}. Restarting — this page reloads itself.`);
