@@ -55,11 +55,12 @@ test.each(['play', 'next'])('%s over a scene without shots is a failure', async 
 test.each([
   ['fly_to_location', { locationId: 'london' }],
   ['fly_to_location', { query: 'Denver' }],
+  ['select_nearest_aircraft', { locationId: 'london' }],
   ['control_scene', { action: 'play' }],
   ['control_scene', { action: 'next' }],
 ])('%s %o in the cockpit fails with the reason', async (tool, args) => {
   onTestFinished(setNavigationPolicy({ order: () => false, reserve: () => null }));
-  const { run } = setUp([], {
+  const { run } = setUp([{ id: 'flights' }], {
     controls: { cockpitView: { active: true } },
     sceneDirector: {
       listScenes: () => [{ id: 'nepal', title: 'Nepal', shots: 3 }],

@@ -32,7 +32,8 @@ export const selectNearestAircraft: ToolHandler = async (args, context) => {
   const location = await flyToLocation({ ...destination, waitForArrival: true }, context);
   const place = textOf(location.label);
   if (!location.ok || !isCurrent()) {
-    return stopAt('location', `Could not arrive at ${place}`, { location, layer }, location.cancelled);
+    const error = location.error ?? `Could not arrive at ${place}`;
+    return stopAt('location', error, { location, layer }, location.cancelled);
   }
 
   progress('refresh', place);
