@@ -67,6 +67,29 @@ test('speech cancels a running tool: the model is told, and not asked to answer'
   expect(events.map(({ type }) => type)).not.toContain('action-result');
 });
 
+test('a typed command cancels a running tool, whose failure is not spoken after the answer', async () => {
+  const { voice, hear, outputs, responseRequests } = await connected({ runner: slow(5000) });
+  await hear(created('r1'), ...called('r1', 'fly_route'), done('r1'));
+  voice.sendTextCommand('Stop');
+  await hear(created('r2'), done('r2'));
+  expect(outputs()).toMatchObject([{ ok: false, tool: 'fly_route' }]);
+  expect(responseRequests()).toEqual([{ type: 'response.create' }]);
+});
+
+test('a result that is too long for the connection is a failure that the model hears of', async () => {
+  const { peer, hear, outputs, responseRequests } = await connected({
+    runner: async () => ({ ok: true, summary: 'Many', data: 'x'.repeat(300_000) }),
+  });
+  const { send } = peer.channel;
+  peer.channel.send = (text) => {
+    if (text.length > 262_144) throw new TypeError('Message too long');
+    return send(text);
+  };
+  await hear(created('r1'), ...called('r1', 'vessels_in_area'), done('r1'));
+  expect(outputs()).toMatchObject([{ ok: false, error: expect.stringContaining('too long') }]);
+  expect(responseRequests()).toHaveLength(1);
+});
+
 test("a typed command waits for the running response, and refuses that one's further calls", async () => {
   const runner = slow(0);
   const { voice, hear, outputs, responseRequests } = await connected({ runner });

@@ -7,6 +7,7 @@ import type { VoiceParts } from '../voiceController.ts';
 import { toolFollowUpInstructions } from './followUp.ts';
 
 const SUPERSEDED = 'Superseded by a newer command from the operator — this call was not run.';
+const TOO_LONG = 'The result is too long to send. Ask for fewer rows or less.';
 
 type Voice = VoiceParts<
   'connection' | 'responses' | 'narration' | 'radio' | 'viewport' | 'metrics' | 'diagnostics' | 'setStatus' | 'stop'
@@ -54,7 +55,7 @@ export class ToolCalls {
     const args = parseToolArguments(call.arguments);
     responses.pendingResponseInstructions = null; // the last call asks for the follow-up
     this.#voice.setStatus('executing', 'Running command');
-    const result = await this.#run(call, args, origin);
+    const { result, wasAborted } = await this.#run(call, args, origin);
     if (!connection.isOpen(channel)) return;
     diagnostics.debugLog('tool.result', { name, callId: idOf(call), result });
     const wasSent = this.#sendToolOutput(call, result);
@@ -62,7 +63,7 @@ export class ToolCalls {
       return this.#voice.stop();
     }
 
-    if (wasSent) {
+    if (wasSent && !wasAborted) {
       await viewport
         .sendVisualContextIfUseful(result)
         .catch((error) => diagnostics.debugLog('viewport_context.failed', { error: messageOf(error) }));
@@ -94,7 +95,7 @@ export class ToolCalls {
     this.#waiting.shift()?.(true);
   }
 
-  async #run(call: FunctionCall, args: ToolArguments, { responseId, hasPreamble }: CallOrigin): Promise<ToolOutput> {
+  async #run(call: FunctionCall, args: ToolArguments, { responseId, hasPreamble }: CallOrigin) {
     const { connection, responses, narration, radio, metrics, diagnostics } = this.#voice;
     const { name } = call;
     const callId = idOf(call) ?? `tool-${++this.#unnamedCalls}`;
@@ -120,22 +121,28 @@ export class ToolCalls {
       ...radioCall?.lifecycle(),
     }));
     // A call that was aborted no longer holds up any other.
-    if (this.#running.delete(handle)) this.#startNext();
+    const wasAborted = !this.#running.delete(handle);
+    if (!wasAborted) this.#startNext();
 
     const result = radioCall?.finish(output) ?? output;
     metrics.toolEnd(timing, result.ok === true);
     narration.toolFinished(callId);
-    return result;
+    return { result, wasAborted };
   }
 
   #sendToolOutput(call: FunctionCall, result: ToolOutput): boolean {
     const callId = idOf(call);
     if (!callId) return false;
-    const item = { type: 'function_call_output', call_id: callId, output: JSON.stringify(result) };
-    return this.#voice.connection.sendRealtimeEvent(
-      { type: 'conversation.item.create', item },
-      'client.function_call_output',
-    );
+    const send = (output: ToolOutput) =>
+      this.#voice.connection.sendRealtimeEvent(
+        {
+          type: 'conversation.item.create',
+          item: { type: 'function_call_output', call_id: callId, output: JSON.stringify(output) },
+        },
+        'client.function_call_output',
+      );
+    // The browser refuses long messages. Without any output the model would wait and stay silent.
+    return send(result) || send({ ok: false, tool: call.name, error: TOO_LONG });
   }
 }
 
