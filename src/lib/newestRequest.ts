@@ -8,7 +8,7 @@ export class NewestRequest {
     return this.#running !== null;
   }
 
-  /** The signal is aborted when the result no longer counts. Call `finish` however the request ends. */
+  /** The signal is aborted when the result no longer counts. `finish` tells `isRunning` that it has ended. */
   start(caller?: AbortSignal | null): { signal: AbortSignal; finish(): void } {
     this.cancel();
     const request = new AbortController();

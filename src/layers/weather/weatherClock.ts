@@ -1,4 +1,5 @@
 import { Listeners } from '../../lib/listeners.ts';
+import { NewestRequest } from '../../lib/newestRequest.ts';
 
 /** Anything that lists frame times and can be told to show one of them. */
 export interface WeatherProduct {
@@ -37,7 +38,7 @@ export function createWeatherClock() {
   let destroyed = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** The newest round of `apply` calls, and its result while it is under way. */
-  let run = new AbortController();
+  const run = new NewestRequest();
   let pending: Promise<boolean> | null = null;
 
   const allProducts = () => [...products.values()].map(({ product }) => product);
@@ -78,9 +79,7 @@ export function createWeatherClock() {
   function applyAll(): Promise<boolean> {
     clearTimeout(timer);
     stopWithoutFrames();
-    run.abort();
-    run = new AbortController();
-    const { signal } = run;
+    const { signal } = run.start();
     const calls = [...products].map(([id, entry]) => {
       const time = selected(entry.product);
       const applied = Promise.resolve()
@@ -193,7 +192,7 @@ export function createWeatherClock() {
     destroy(): void {
       [destroyed, playing, pending] = [true, false, null];
       clearTimeout(timer);
-      run.abort();
+      run.cancel();
       products.clear();
       listeners.clear();
     },

@@ -2,6 +2,7 @@ import { messageOf } from '../../../contract/messageOf.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { SceneToken } from '../../data/sceneHooks.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { NewestRequest } from '../../lib/newestRequest.ts';
 import type { SceneRecord, SceneShot } from '../document/sceneProject.ts';
 import type { InteractionsPanel } from '../packs/interactionsPanel.ts';
 import type { SceneDataPacks } from '../packs/sceneDataPacks.ts';
@@ -43,7 +44,7 @@ export class ScenePlayback {
   destroyed = false;
   /** Set from the start of a run until it has been cleaned up, also after it was stopped. */
   run: AbortController | null = null;
-  #load: AbortController | null = null;
+  readonly #load = new NewestRequest();
   readonly #pendingWork = new Set<Promise<unknown>>();
 
   constructor(parts: PlaybackParts) {
@@ -91,12 +92,11 @@ export class ScenePlayback {
 
   beginLoad(): SceneToken {
     this.clearShot();
-    this.#load = new AbortController();
-    return tokenOf(this.#load);
+    return tokenOf(this.#load.start());
   }
 
   cancelLoad(): void {
-    this.#load?.abort();
+    this.#load.cancel();
     this.clock.stopShot();
     this.cancelTravel();
   }
@@ -159,7 +159,7 @@ export class ScenePlayback {
   }
 }
 
-export function tokenOf({ signal }: AbortController): SceneToken {
+export function tokenOf({ signal }: { signal: AbortSignal }): SceneToken {
   return {
     signal,
     get cancelled() {

@@ -1,6 +1,7 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { NavigationTicket } from '../../app/navigation.ts';
 import { createProductState, type StateListener } from '../../data/links/productState.ts';
+import { NewestRequest } from '../../lib/newestRequest.ts';
 import type { SearchAnswer, SearchDestination } from '../../places/flights/searchAndFlyTo.ts';
 
 export interface LocationSearchState {
@@ -46,7 +47,7 @@ export class LocationSearch {
     destination: null,
     error: null,
   };
-  #running: AbortController | null = null;
+  readonly #request = new NewestRequest();
 
   constructor(options: LocationSearchOptions) {
     this.#options = options;
@@ -71,9 +72,7 @@ export class LocationSearch {
       input?.blur();
       return;
     }
-    this.#running?.abort();
-    this.#running = new AbortController();
-    const { signal } = this.#running;
+    const { signal, finish } = this.#request.start();
     const run = { generation: ticket.generation, query, requestId: this.#state.requestId + 1 };
     // Asked again after every hook, since a hook may start a navigation of its own.
     const isLive = () => !signal.aborted && ticket.isCurrent();
@@ -100,14 +99,14 @@ export class LocationSearch {
       if (!signal.aborted) {
         const { status } = this.#state;
         this.#state = { ...this.#state, searching: false, status: status === 'searching' ? 'cancelled' : status };
-        this.#running = null;
+        finish();
       }
       this.#channel.publish({ type: 'settled', ...run });
     }
   }
 
   destroy(): void {
-    this.#running?.abort();
+    this.#request.cancel();
     this.#state = { ...this.#state, status: 'disposed', searching: false };
     this.#channel.getSnapshot(); // the last one that it keeps
     this.#channel.destroy();

@@ -9,6 +9,7 @@ import {
 import { fetchJson, goodRows } from '../../../app/sources/fetchJson.ts';
 import { pause } from '../../../lib/abort.ts';
 import { Listeners } from '../../../lib/listeners.ts';
+import { NewestRequest } from '../../../lib/newestRequest.ts';
 import { isHeard } from '../../../sdr/heardAircraft.ts';
 import { isNewer } from './localRecords.ts';
 
@@ -82,19 +83,12 @@ export function createDecoderFeedPoller({ fetchImpl, now = () => Date.now() }: D
     error: null,
     updatedAt: null,
   };
-  /** Ends at every start and stop, so that late answers change nothing. */
-  let generation = new AbortController();
+  const request = new NewestRequest();
   let probing: Promise<void> | null = null;
 
   function publish(patch: Partial<DecoderFeedState>): void {
     state = { ...state, ...patch };
     listeners.publish(state);
-  }
-
-  function renew(): AbortSignal {
-    generation.abort();
-    generation = new AbortController();
-    return generation.signal;
   }
 
   async function ask(signal: AbortSignal): Promise<void> {
@@ -159,22 +153,21 @@ export function createDecoderFeedPoller({ fetchImpl, now = () => Date.now() }: D
   }
 
   function stop(): void {
-    renew();
+    request.cancel();
     if (state.polling) publish({ polling: false });
   }
 
   return Object.freeze({
     start(): void {
       if (state.polling) return;
-      const signal = renew();
       publish({ polling: true });
-      void poll(signal);
+      void poll(request.start().signal);
     },
     stop,
     /** Asks once whether there are decoders, unless that is known. Never rejects. */
     async probe(): Promise<void> {
       if (state.polling || state.configured !== null) return;
-      probing ??= ask(generation.signal).finally(() => {
+      probing ??= ask(request.start().signal).finally(() => {
         probing = null;
       });
       await probing;

@@ -1,6 +1,7 @@
 import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import { courseBetween } from '../../../engine/localAxes.ts';
+import { NewestRequest } from '../../../lib/newestRequest.ts';
 import type { Trail } from '../../../overlay/sprites/trails.ts';
 import type { TrackPoint } from '../contacts.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
@@ -57,8 +58,7 @@ export function createTrackedTrail({
   let lastCourseDeg = 0;
   let isVisible = true;
   let line: Trail | null = null;
-  /** Ends with the trail that it was asked for. */
-  let history = new AbortController();
+  const history = new NewestRequest();
 
   function start(aircraft: Aircraft): void {
     const { viewer } = state;
@@ -68,7 +68,7 @@ export function createTrackedTrail({
     lastCourseDeg = aircraft.track.courseDeg;
     line ??= trails.createTrail(viewer, { color, width: WIDTH_PX });
     line.setVisible(isVisible);
-    void recall(aircraft, history.signal);
+    void recall(aircraft, history.start().signal);
   }
 
   /** Asks the feed where the aircraft has been. Without an answer the trail begins here. */
@@ -177,8 +177,7 @@ export function createTrackedTrail({
   }
 
   function clear(): void {
-    history.abort();
-    history = new AbortController();
+    history.cancel();
     points = [];
     settled = 0;
     line?.clear();

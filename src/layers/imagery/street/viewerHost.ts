@@ -1,5 +1,6 @@
 import type { LatLon } from '../../../../contract/geo.ts';
 import { messageOf } from '../../../../contract/messageOf.ts';
+import { NewestRequest } from '../../../lib/newestRequest.ts';
 import type { StreetFollowController } from './followController.ts';
 import { viewCentre } from './geometry/view.ts';
 import type { StreetPositionMarker } from './positionMarker.ts';
@@ -15,14 +16,8 @@ export function createStreetViewerHost(
   const { street } = state;
   let host: HTMLElement | null = null;
   let mounted: { readonly entry: ProviderEntry; readonly stopListening: () => void } | null = null;
-  /** The search or the opening that is under way. A newer one ends it. */
-  let request = new AbortController();
-
-  function startRequest(): AbortSignal {
-    request.abort();
-    request = new AbortController();
-    return request.signal;
-  }
+  /** The search or the opening that is under way. */
+  const request = new NewestRequest();
 
   function update(fields: Partial<typeof street>): void {
     Object.assign(street, fields);
@@ -33,7 +28,7 @@ export function createStreetViewerHost(
   async function open(providerId: string, imageId: string): Promise<boolean> {
     const entry = state.providers.get(providerId);
     if (!entry || !imageId) return false;
-    const signal = startRequest();
+    const { signal } = request.start();
     if (!host) {
       update({ loading: false, error: 'Open the Street Level panel to view imagery' });
       return false;
@@ -59,7 +54,7 @@ export function createStreetViewerHost(
 
   async function openNearest(point: LatLon | null = state.viewer && viewCentre(state.viewer)): Promise<boolean> {
     if (!point) return false;
-    const signal = startRequest();
+    const { signal } = request.start();
     update({ loading: true, error: null });
     let error = `No street-level imagery within ${NEAREST_IMAGE_RADIUS_M} m of the view centre`;
     for (const entry of providersOn(state)) {
@@ -108,7 +103,7 @@ export function createStreetViewerHost(
 
   /** The viewer stays mounted for the next image. */
   function close(): void {
-    request.abort();
+    request.cancel();
     follow.cancelFraming();
     mounted?.entry.instance.viewer.close();
     update(CLOSED_VIEWER);

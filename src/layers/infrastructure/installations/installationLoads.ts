@@ -1,6 +1,7 @@
 import { messageOf } from '../../../../contract/messageOf.ts';
 import { isFeatureSourceUnavailable } from '../../../app/serverClient/featureOutcome.ts';
 import type { LoadedArea } from '../../../data/loadedArea.ts';
+import { NewestRequest } from '../../../lib/newestRequest.ts';
 import { type InstallationRecord, installationWithinViewport, mergeNamedPoints } from './installationRecord.ts';
 import { type InstallationsSource, isWideBox, type MappedSites } from './installationsSource.ts';
 import type { Coverage, LoadArea } from './loadArea.ts';
@@ -61,13 +62,13 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
     answer: null,
     hasSearchFailed: false,
   };
-  let running: AbortController | null = null;
+  const request = new NewestRequest();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let retryDelayMs = 0;
   let scheduledKey = '';
 
   function interrupt(): void {
-    running?.abort();
+    request.cancel();
     clearTimeout(timer);
     state.retryAt = 0;
   }
@@ -80,8 +81,7 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
       Object.assign(state, { status: 'zoom-in', error: null });
       return;
     }
-    running = new AbortController();
-    const { signal } = running;
+    const { signal } = request.start();
     const { box } = area;
     Object.assign(state, { status: 'loading', error: null, hasSearchFailed: false });
     try {

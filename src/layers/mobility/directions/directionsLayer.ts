@@ -7,6 +7,7 @@ import type { LayerServices } from '../../../data/layerServices.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { NewestRequest } from '../../../lib/newestRequest.ts';
 import type { PointerLease } from '../../../overlay/picking/pointerOwnership.ts';
 import { scenePointAt } from '../../../overlay/styleLens.ts';
 import { isPickedWorldPosition } from '../../../places/view/screenPicks.ts';
@@ -42,7 +43,7 @@ export function createDirectionsLayer({ source, clicks, pointer, ...services }: 
     pointerBlocked: false,
   };
   let shown: { viewer: GlobeViewer; on: Lifetime } | null = null;
-  let request: AbortController | null = null;
+  const request = new NewestRequest();
   let drawing: RouteDrawing | null = null;
   let stopFlight: ((reason: string) => void) | null = null;
   let lease: PointerLease | null = null;
@@ -102,14 +103,11 @@ export function createDirectionsLayer({ source, clicks, pointer, ...services }: 
     const { mode, a, b } = state;
     if (!a || !b) return;
     stopFlight?.('directions-reroute');
-    request?.abort();
-    const own = new AbortController();
-    request = own;
-    const timer = setTimeout(() => own.abort(), ROUTE_TIMEOUT_MS);
+    const { signal } = request.start();
     Object.assign(state, { status: 'routing', error: null });
-    const [route, error] = await findRoute(source, { mode, a, b }, own.signal);
-    clearTimeout(timer);
-    if (request !== own) return;
+    const withinLimit = AbortSignal.any([signal, AbortSignal.timeout(ROUTE_TIMEOUT_MS)]);
+    const [route, error] = await findRoute(source, { mode, a, b }, withinLimit);
+    if (signal.aborted) return;
     showRoute(route, error);
     notify();
   }
@@ -129,8 +127,7 @@ export function createDirectionsLayer({ source, clicks, pointer, ...services }: 
   }
 
   function clearDirections(): void {
-    request?.abort();
-    request = null;
+    request.cancel();
     stopFlight?.('directions-clear');
     armEndpoint(null);
     setEnd('a', null);

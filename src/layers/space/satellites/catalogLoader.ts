@@ -1,5 +1,6 @@
 import { parseTleText } from '../../../../contract/tle.ts';
 import { abortError, joinSignals, pause } from '../../../lib/abort.ts';
+import { NewestRequest } from '../../../lib/newestRequest.ts';
 import type { SatelliteCatalog } from './satelliteCatalog.ts';
 import { SATELLITE_GROUPS, STARLINK_GROUP } from './satelliteClasses.ts';
 import type { SatelliteSource } from './satelliteSource.ts';
@@ -37,7 +38,7 @@ export class CatalogLoader {
   denseLoad: Promise<void> = Promise.resolve();
 
   readonly #options: CatalogLoaderOptions;
-  #refreshing = new AbortController();
+  readonly #refreshing = new NewestRequest();
   #loadingDense: AbortController | null = null;
 
   constructor(options: CatalogLoaderOptions) {
@@ -49,9 +50,7 @@ export class CatalogLoader {
     const { catalog, now, onRefreshed } = this.#options;
     const epoch = this.outcome.epoch + 1;
     this.outcome = { epoch, status: 'source-unavailable', failedGroups: [] };
-    this.#refreshing.abort();
-    this.#refreshing = new AbortController();
-    const signal = joinSignals(caller, this.#refreshing.signal)!;
+    const { signal } = this.#refreshing.start(caller);
     const groups = await Promise.all(
       SATELLITE_GROUPS.map(async (group) => ({ ...group, entries: await this.#readEntries(group.path, signal) })),
     );
@@ -104,7 +103,7 @@ export class CatalogLoader {
   }
 
   abort(): void {
-    this.#refreshing.abort();
+    this.#refreshing.cancel();
     this.#stopDenseLoad();
     if (this.denseStatus === 'loading') this.#setDenseStatus('idle');
   }

@@ -3,6 +3,7 @@ import { type LatLon, type LonLat, wrapLongitude } from '../../../../../contract
 import { type Bounds, type Tile, tileBounds } from '../../../../app/vectorTiles/tileMaths.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { clamp } from '../../../../lib/clamp.ts';
+import { NewestRequest } from '../../../../lib/newestRequest.ts';
 import { createHorizonCuller } from '../geometry/horizonCuller.ts';
 import { densifyPolyline, FINE_DENSIFY_STEP_DEG, streetDistanceM } from '../geometry/lines.ts';
 import { MESH_SAMPLE_RADIUS_M } from '../geometry/meshSampler.ts';
@@ -41,7 +42,7 @@ export class CoverageTile {
   #replaced: LineBatch[] = [];
   #replacedAt = 0;
   #drapedLines = 0;
-  #casting: AbortController | null = null;
+  readonly #casting = new NewestRequest();
   #removeDots: (() => void) | undefined;
 
   constructor(stage: TileStage, tile: Tile, bytes: Uint8Array) {
@@ -95,14 +96,13 @@ export class CoverageTile {
 
   /** Over 3D tiles: asks for the terrain under lines that are still draped, and for the surface near the camera. */
   followGround(): void {
-    if (this.#stage.context.getSurface() !== 'terrain' || this.#casting) return;
+    if (this.#stage.context.getSurface() !== 'terrain' || this.#casting.isRunning) return;
     if (this.#drapedLines > 0) void this.#castDrapedLines();
     else this.#requestMeshHeights();
   }
 
   stopCasting(): void {
-    this.#casting?.abort();
-    this.#casting = null;
+    this.#casting.cancel();
   }
 
   contains([lon, lat]: LonLat): boolean {
@@ -125,12 +125,11 @@ export class CoverageTile {
   }
 
   async #castDrapedLines(): Promise<void> {
-    this.#casting = new AbortController();
-    const { signal } = this.#casting;
+    const { signal, finish } = this.#casting.start();
     const lines = this.#lines();
     const isComplete = await this.#stage.context.groundCaster.prepareLines(lines, { signal });
     if (signal.aborted) return;
-    this.#casting = null;
+    finish();
     if (isComplete || lines.filter((line) => !this.#cast(line)).length < this.#drapedLines) this.redrawLines();
     if (this.#drapedLines < lines.length) this.#requestMeshHeights();
   }

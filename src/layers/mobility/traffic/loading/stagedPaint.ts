@@ -1,6 +1,7 @@
 import type { Scene } from '@cesium/engine';
 import { listenToScene } from '../../../../engine/sceneEvents.ts';
 import { pause } from '../../../../lib/abort.ts';
+import { NewestRequest } from '../../../../lib/newestRequest.ts';
 import type { DotRoad } from '../dots/dotRoads.ts';
 import type { TrafficPainter } from '../dots/trafficPainter.ts';
 import type { ViewBounds } from '../roads/trafficRoad.ts';
@@ -39,7 +40,7 @@ export class StagedPaint {
   isRefining = false;
   readonly #tools: PaintTools;
   readonly #view: { bounds: ViewBounds; altitudeM: number; flow: ViewFlow; signal: AbortSignal };
-  #stage: AbortController | null = null;
+  readonly #newestStage = new NewestRequest();
 
   constructor(tools: PaintTools, view: { bounds: ViewBounds; altitudeM: number; flow: ViewFlow; signal: AbortSignal }) {
     this.#tools = tools;
@@ -48,9 +49,7 @@ export class StagedPaint {
 
   /** True when the stage ran to its end, and what it could show is shown. */
   async run(roads: readonly DotRoad[], stage: Stage): Promise<boolean> {
-    this.#stage?.abort();
-    this.#stage = new AbortController();
-    const signal = AbortSignal.any([this.#view.signal, this.#stage.signal]);
+    const { signal } = this.#newestStage.start(this.#view.signal);
     try {
       signal.throwIfAborted();
       this.isRefining = stage.isRefined === true;
