@@ -1,3 +1,5 @@
+import { attempt } from './attempt.ts';
+
 /**
  * The browser's storage, which may be full, blocked or absent. Reading then finds nothing, and writing answers false,
  * so that callers can tell the user.
@@ -13,14 +15,15 @@ export function readOnlyStorage({ read }: SafeStorage = safeStorage()): SafeStor
   return { read, write: () => true, remove: () => true };
 }
 
+/** The value of stored JSON; undefined when it is broken, null when there is none. */
+export function readJson(storage: SafeStorage, key: string): unknown {
+  return attempt(() => JSON.parse(storage.read(key) ?? 'null'));
+}
+
 export function safeStorage(open: () => Storage = () => localStorage): SafeStorage {
   return {
     read(key) {
-      try {
-        return open().getItem(key);
-      } catch {
-        return null;
-      }
+      return attempt(() => open().getItem(key)) ?? null;
     },
     write(key, value) {
       try {

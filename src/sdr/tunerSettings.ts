@@ -1,5 +1,6 @@
+import { isRecord } from '../../contract/values.ts';
 import { clamp } from '../lib/clamp.ts';
-import type { SafeStorage } from '../lib/storage.ts';
+import { readJson, type SafeStorage } from '../lib/storage.ts';
 
 export type SdrMode = 'fm' | 'adsb';
 
@@ -61,10 +62,6 @@ export function createGainMemory(storage: SafeStorage) {
 
 /** Anything but a stored object counts as an empty one. */
 export function readByMode(storage: SafeStorage, key: string): Partial<Record<SdrMode, unknown>> {
-  try {
-    const stored: unknown = JSON.parse(storage.read(key) ?? '');
-    return typeof stored === 'object' && stored !== null && !Array.isArray(stored) ? stored : {};
-  } catch {
-    return {};
-  }
+  const stored = readJson(storage, key);
+  return isRecord(stored) ? stored : {};
 }

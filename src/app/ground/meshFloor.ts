@@ -1,4 +1,5 @@
 import { Cartographic, type Scene } from '@cesium/engine';
+import { attempt } from '../../lib/attempt.ts';
 import { flatDistanceM } from '../../lib/flatEarth.ts';
 import type { GroundFloor } from './groundFloor.ts';
 
@@ -80,11 +81,7 @@ export function createMeshFloor({ groundFloor, signal, eventTarget = window }: M
 
 /** Whether the 3D tiles that are shown have arrived; false when none are. */
 function visibleTilesetLoaded(scene: Scene): boolean {
-  try {
-    return shownTileset(scene)?.tilesLoaded ?? false;
-  } catch {
-    return false;
-  }
+  return attempt(() => shownTileset(scene)?.tilesLoaded) ?? false;
 }
 
 /** The first visible primitive that loads tiles. */

@@ -1,3 +1,4 @@
+import { attempt } from '../../lib/attempt.ts';
 import { type KeyName, KeyStore } from './keyStore.ts';
 
 declare global {
@@ -38,9 +39,6 @@ function isCompanionServer(url: string): boolean {
 }
 
 function setHeader(headers: Headers, header: string, key: string): void {
-  try {
-    if (key) headers.set(header, key);
-  } catch {
-    // No header can carry this key. The others still can.
-  }
+  // When no header can carry this key, the others still can.
+  if (key) attempt(() => headers.set(header, key));
 }

@@ -1,3 +1,4 @@
+import { attempt } from '../../lib/attempt.ts';
 import { readBoundedJson } from '../sources/boundedReaders.ts';
 import type { BoundedRequest } from './boundedRequest.ts';
 import { SharedWork } from './sharedWork.ts';
@@ -41,7 +42,12 @@ class TileSetError extends Error {
 /** Learns once, for all callers, where the tiles of a set are. */
 export function createTileSet(
   request: BoundedRequest,
-  { tileJsonUrl = '', template, allowedOrigin = originOf(tileJsonUrl), now = Date.now }: TileSetOptions,
+  {
+    tileJsonUrl = '',
+    template,
+    allowedOrigin = attempt(() => new URL(tileJsonUrl).origin),
+    now = Date.now,
+  }: TileSetOptions,
 ) {
   const lookUp = new SharedWork<TileSetMetadata>();
   let metadata: TileSetMetadata | null = null;
@@ -86,21 +92,9 @@ function checkDescription(description: unknown, allowedOrigin: string | undefine
   if (typeof template !== 'string' || !['{z}', '{x}', '{y}'].every((field) => template.includes(field))) {
     throw new TileSetError('Invalid vector tile metadata', false);
   }
-  const address = parseUrl(template.replace(/\{[zxy]\}/g, '0'), allowedOrigin);
+  const address = attempt(() => new URL(template.replace(/\{[zxy]\}/g, '0'), allowedOrigin));
   if (!address || address.origin !== allowedOrigin || address.username || address.password) {
     throw new TileSetError('Invalid vector tile origin', false);
   }
   return { ...(description as object), template };
-}
-
-function originOf(address: string): string | undefined {
-  return parseUrl(address)?.origin;
-}
-
-function parseUrl(address: string, base?: string): URL | null {
-  try {
-    return new URL(address, base);
-  } catch {
-    return null;
-  }
 }

@@ -1,5 +1,5 @@
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { type SafeStorage, safeStorage } from '../../lib/storage.ts';
+import { readJson, type SafeStorage, safeStorage } from '../../lib/storage.ts';
 import './contextRecovery.css';
 
 const RELOADS_KEY = 'zlm:context-reloads:v1';
@@ -55,12 +55,8 @@ export function installContextRecovery(
   };
 
   const recentReloads = (): number[] => {
-    try {
-      const times: unknown = JSON.parse(storage.read(RELOADS_KEY) ?? '[]');
-      return Array.isArray(times) ? times.filter((time) => Date.now() - time < WITHIN_MS) : [];
-    } catch {
-      return [];
-    }
+    const times = readJson(storage, RELOADS_KEY);
+    return Array.isArray(times) ? times.filter((time) => Date.now() - time < WITHIN_MS) : [];
   };
   /** Without storage nothing could end a chain of reloads. */
   const mayReload = () =>

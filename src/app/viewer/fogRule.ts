@@ -1,4 +1,5 @@
 import type { Scene } from '@cesium/engine';
+import { attempt } from '../../lib/attempt.ts';
 
 /**
  * Some drivers compile the fog's shaders and then fail to link them, which ends all drawing. There the globe goes
@@ -8,11 +9,8 @@ export function applyFogRule(scene: Scene): boolean {
   if (!scene.fog) return false;
   const context = createOffscreenContext();
   const defective = context ? hasLinkDefect(context) : false;
-  try {
-    context?.getExtension('WEBGL_lose_context')?.loseContext();
-  } catch {
-    // The probe goes with the page at the latest.
-  }
+  // The probe goes with the page at the latest.
+  attempt(() => context?.getExtension('WEBGL_lose_context')?.loseContext());
   if (!defective && !isAppleTouchDevice(navigator)) return false;
   scene.fog.renderable = false;
   return true;

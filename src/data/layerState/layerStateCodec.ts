@@ -1,4 +1,5 @@
 import { FOLLOWED_LAYERS } from '../../app/followedLayers.ts';
+import { attempt } from '../../lib/attempt.ts';
 import { absentValueOf, normalizeOwnerOptions, type OptionValue, optionSpecs } from './optionSpecs.ts';
 import { LAYER_OPTION_OWNERS, REGISTERED_LAYER_IDS, REGISTRY_BY_ID, REGISTRY_BY_TOKEN } from './registry.ts';
 
@@ -118,12 +119,7 @@ export function serializeStoredLayerState(state: LayerState): string {
 /** Null when the text holds no layer state of this version. */
 export function parseStoredLayerState(text: string | null): LayerState | null {
   if (!text) return null;
-  let record: { v?: unknown; l?: unknown; o?: unknown } | null;
-  try {
-    record = JSON.parse(text);
-  } catch {
-    return null;
-  }
+  const record = attempt<{ v?: unknown; l?: unknown; o?: unknown } | null>(() => JSON.parse(text));
   if (record?.v !== LAYER_STATE_VERSION || !Array.isArray(record.l)) return null;
   return normalizeLayerState({ enabledLayerIds: record.l, options: resetShareOnlyOptions(record.o) });
 }

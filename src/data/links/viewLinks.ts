@@ -1,6 +1,7 @@
 import { deepFreeze } from '../../../contract/values.ts';
 import { FOLLOWED_LAYERS, type FollowedLayer, followedLayerOfKind } from '../../app/followedLayers.ts';
 import type { MapStackId } from '../../app/mapStacks/mapStackState.ts';
+import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { createDefaultLayerState, encodeLayerStateParams } from '../layerState/layerStateCodec.ts';
 import { REGISTERED_LAYER_IDS } from '../layerState/registry.ts';
@@ -225,11 +226,7 @@ function viewLinkHashParams({ camera, layers, style, map, follow, annotations }:
 export function parseHashAnnotations(params: URLSearchParams): readonly ViewAnnotation[] {
   const text = params.get(VIEW_LINK_ANNOTATIONS_PARAM) ?? '';
   if (text.length > VIEW_LINK_ANNOTATIONS_MAX_CHARS) return [];
-  try {
-    return normalizeAnnotations(JSON.parse(text));
-  } catch {
-    return [];
-  }
+  return attempt(() => normalizeAnnotations(JSON.parse(text))) ?? [];
 }
 
 function normalizeFollow(follow: unknown): NonNullable<ViewLink['follow']> {

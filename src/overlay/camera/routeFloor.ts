@@ -1,4 +1,5 @@
 import { Cartographic, type Scene } from '@cesium/engine';
+import { attempt } from '../../lib/attempt.ts';
 import { routeFloorHoldM } from './routeCinema.ts';
 import { type GroundPoint, type RoutePath, routeCorridorCells } from './routePath.ts';
 
@@ -88,11 +89,8 @@ export class RouteFloor {
   }
 
   #warm(fromM: number, lengthM: number): void {
-    try {
-      this.#sources.warmFn?.(routeCorridorCells(this.#path, fromM, lengthM));
-    } catch {
-      // The flight does without.
-    }
+    // When that fails, the flight does without.
+    attempt(() => this.#sources.warmFn?.(routeCorridorCells(this.#path, fromM, lengthM)));
   }
 
   #spendMeshProbe(cells: readonly GroundPoint[]): void {
@@ -115,11 +113,7 @@ export class RouteFloor {
   }
 
   #read(lat: number, lon: number): number {
-    try {
-      return this.#sources.floorFn?.(lat, lon) ?? Number.NaN;
-    } catch {
-      return Number.NaN;
-    }
+    return attempt(() => this.#sources.floorFn?.(lat, lon)) ?? Number.NaN;
   }
 }
 

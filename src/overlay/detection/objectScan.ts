@@ -1,3 +1,4 @@
+import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { getKeyholeFadeTuning, keyholeLabelAlphaFromGeometry } from '../keyhole.ts';
 import type { DetectionStyle } from '../labels/detectionStyles.ts';
@@ -179,11 +180,7 @@ export class ObjectScan {
 /** A layer that throws adds nothing to the frame, and the others are drawn as usual. */
 function collectDetectableObjects(layer: DetectableLayer, mode: LabelProfile): readonly DetectableObject[] {
   const maxCount = UNLIMITED_LAYERS.has(layer.id) ? Number.POSITIVE_INFINITY : DETECTION_MAX_OBJECTS_PER_LAYER;
-  try {
-    return layer.getDetectableObjects?.({ mode, maxCount, seed: 0 }) ?? [];
-  } catch {
-    return [];
-  }
+  return attempt(() => layer.getDetectableObjects?.({ mode, maxCount, seed: 0 })) ?? [];
 }
 
 function emptyCounts() {

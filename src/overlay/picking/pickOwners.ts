@@ -1,4 +1,5 @@
 import { isObject } from '../../../contract/values.ts';
+import { attempt } from '../../lib/attempt.ts';
 
 /**
  * Which layer a thing on the globe belongs to. Each layer recognises the ids of its own things, so that a click on one
@@ -38,11 +39,7 @@ export function resolvePickId(picked: unknown): string | null {
 }
 
 function claims(owns: PickPredicate, pickedId: string): boolean {
-  try {
-    return Boolean(owns(pickedId));
-  } catch {
-    return false;
-  }
+  return Boolean(attempt(() => owns(pickedId)));
 }
 
 function idOf(id: unknown): string | null {

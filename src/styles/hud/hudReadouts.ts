@@ -1,5 +1,6 @@
 import { forward } from 'mgrs';
 import { degrees, radians } from '../../../contract/geo.ts';
+import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
 
 /** Where the camera is and how it looks, in degrees and metres. */
@@ -60,9 +61,6 @@ function formatDms(angleDeg: number, degreeDigits: number, hemispheres: 'NS' | '
 
 /** To 10 metres. The grid ends at 80° S and 84° N. */
 function formatGridReference(latDeg: number, lonDeg: number): string {
-  try {
-    return forward([lonDeg, latDeg], 4).replace(/^(\d{1,2}[A-Z])([A-Z]{2})(\d{4})(\d{4})$/, '$1 $2 $3 $4');
-  } catch {
-    return '---';
-  }
+  const reference = attempt(() => forward([lonDeg, latDeg], 4));
+  return reference?.replace(/^(\d{1,2}[A-Z])([A-Z]{2})(\d{4})(\d{4})$/, '$1 $2 $3 $4') ?? '---';
 }

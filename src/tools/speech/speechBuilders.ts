@@ -1,4 +1,5 @@
 /** Adds to a tool's facts what the agent should say and what the voice card should show. */
+import { attempt } from '../../lib/attempt.ts';
 import {
   sayAnnotateMap,
   sayFlyToLocation,
@@ -53,12 +54,4 @@ export function buildResultCard(tool: string, result: unknown): ResultCard | nul
   const build = RESULT_CARD_BUILDERS[tool];
   const card = build ? attempt(() => build(result as never)) : display && { display, referents };
   return card?.display.title ? card : null;
-}
-
-function attempt<Value>(build: () => Value): Value | null {
-  try {
-    return build();
-  } catch {
-    return null;
-  }
 }

@@ -1,6 +1,7 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import { isFlightLayer, subjectKey } from '../../layers/globalContext/contextSources.ts';
+import { attempt } from '../../lib/attempt.ts';
 import type { ContextModeState } from '../context/modes/contextModes.ts';
 import type { CockpitServices, CockpitView } from './cockpitView.ts';
 import { type AircraftRef, cockpitSubjectRef } from './trackedAircraft.ts';
@@ -152,11 +153,8 @@ export class CockpitCoordinator {
       } else if (view.enter()) return null;
     } catch (cause) {
       error = messageOf(cause);
-      try {
-        view.exit({ restoreTracking: subjectKey(attempted) === subjectKey(restoreTo) });
-      } catch {
-        // The first error is the one to tell.
-      }
+      // The first error is the one to tell.
+      attempt(() => view.exit({ restoreTracking: subjectKey(attempted) === subjectKey(restoreTo) }));
     }
     const rollbackError =
       subjectKey(attempted) === subjectKey(restoreTo) ? null : this.#trackAgain(attempted, restoreTo);

@@ -10,6 +10,7 @@ import {
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
+import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
 
 /** The camera as it circles a point; angles in radians. */
@@ -121,12 +122,8 @@ function screenCenterGroundPoint({ canvas, scene, camera }: GlobeViewer): Cartes
     () => camera.pickEllipsoid(center),
   ];
   for (const pick of picks) {
-    try {
-      const point = pick();
-      if (point) return point;
-    } catch {
-      // The next way may still find it.
-    }
+    const point = attempt(pick);
+    if (point) return point;
   }
   return undefined;
 }

@@ -1,5 +1,5 @@
 import { VOICE_DEBUG_LOG_PATH } from '../../../contract/voice.ts';
-import type { SafeStorage } from '../../lib/storage.ts';
+import { readJson, type SafeStorage } from '../../lib/storage.ts';
 import { freshId } from '../realtime/recentIds.ts';
 import type { VoiceStatus } from '../session/sessionEvents.ts';
 import type { VoiceParts } from '../voiceController.ts';
@@ -125,10 +125,6 @@ function voiceErrorStatusText(entry: VoiceErrorEntry): string {
 }
 
 function loadStoredVoiceErrors(storage: SafeStorage): VoiceErrorEntry[] {
-  try {
-    const stored: unknown = JSON.parse(storage.read(VOICE_ERROR_STORAGE_KEY) ?? '[]');
-    return Array.isArray(stored) ? stored.slice(0, VOICE_ERROR_LOG_LIMIT) : [];
-  } catch {
-    return [];
-  }
+  const stored = readJson(storage, VOICE_ERROR_STORAGE_KEY);
+  return Array.isArray(stored) ? stored.slice(0, VOICE_ERROR_LOG_LIMIT) : [];
 }

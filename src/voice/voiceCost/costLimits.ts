@@ -1,4 +1,5 @@
-import type { SafeStorage } from '../../lib/storage.ts';
+import { attempt } from '../../lib/attempt.ts';
+import { readJson, type SafeStorage } from '../../lib/storage.ts';
 import { formatUsd } from './rates.ts';
 
 /** A limit that is off is infinite. */
@@ -24,11 +25,8 @@ export function normalizeCostLimits(limits: GivenCostLimits): CostLimits {
 }
 
 export function readStoredCostLimits(storage: SafeStorage): CostLimits {
-  try {
-    return normalizeCostLimits(JSON.parse(storage.read(VOICE_LIMITS_STORAGE_KEY) ?? 'null'));
-  } catch {
-    return DEFAULT_COST_LIMITS;
-  }
+  const stored = readJson(storage, VOICE_LIMITS_STORAGE_KEY) as GivenCostLimits;
+  return attempt(() => normalizeCostLimits(stored)) ?? DEFAULT_COST_LIMITS;
 }
 
 export function writeStoredCostLimits(storage: SafeStorage, limits: CostLimits): boolean {

@@ -8,6 +8,7 @@ import {
 import { haversineKm, radians } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
+import { attempt } from '../../../lib/attempt.ts';
 import type { Lifetime } from '../../../lib/lifetime.ts';
 import { freeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
@@ -152,12 +153,8 @@ export class Selection {
     handler.setInputAction(({ endPosition }: ScreenSpaceEventHandler.MotionEvent) => {
       if (isMoving || state.calibrationMode || performance.now() - lastPickAt < HOVER_PICK_INTERVAL_MS) return;
       lastPickAt = performance.now();
-      let picked: unknown;
-      try {
-        picked = scene.pick(scenePointAt(scene, endPosition));
-      } catch {
-        // The engine can't pick just now: nothing is under the pointer.
-      }
+      // When the engine can't pick just now, nothing is under the pointer.
+      const picked = attempt(() => scene.pick(scenePointAt(scene, endPosition)));
       cards.hover(this.recordOf(services.picking.resolvePickId(picked)) ?? null);
     }, ScreenSpaceEventType.MOUSE_MOVE);
     shown.add(() => handler.destroy());

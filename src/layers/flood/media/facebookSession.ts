@@ -1,4 +1,5 @@
 import { messageOf } from '../../../../contract/messageOf.ts';
+import { attempt } from '../../../lib/attempt.ts';
 import { element } from '../../../lib/element.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import type { EmbedSource } from './embedSource.ts';
@@ -6,7 +7,6 @@ import {
   type FacebookListener,
   type FacebookPlayer,
   type FacebookSdk,
-  ignoringErrors,
   MEDIA_PROVIDER_TIMEOUT_MS,
 } from './playerScripts.ts';
 
@@ -90,7 +90,7 @@ export class FacebookSession {
       this.setPlaying(this.#shouldPlay);
     };
     sdk.Event.subscribe('xfbml.ready', onReady);
-    this.#lifetime.add(() => ignoringErrors(() => sdk.Event.unsubscribe('xfbml.ready', onReady)));
+    this.#lifetime.add(() => attempt(() => sdk.Event.unsubscribe('xfbml.ready', onReady)));
     sdk.XFBML.parse(this.host);
   }
 

@@ -170,12 +170,3 @@ function chainCallback(name: 'onYouTubeIframeAPIReady' | 'fbAsyncInit', ready: (
     if (pageGlobals[name] === own) pageGlobals[name] = former;
   };
 }
-
-/** For calls into a platform's player whose failure changes nothing for us. */
-export function ignoringErrors(call: () => unknown): void {
-  try {
-    call();
-  } catch {
-    // Its frame may be gone already.
-  }
-}

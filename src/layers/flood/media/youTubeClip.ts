@@ -1,4 +1,5 @@
-import { ignoringErrors, type YouTubeApi, type YouTubePlayer } from './playerScripts.ts';
+import { attempt } from '../../../lib/attempt.ts';
+import type { YouTubeApi, YouTubePlayer } from './playerScripts.ts';
 
 const START_TIMEOUT_MS = 5_000;
 const FINISH_GRACE_MS = 5_000;
@@ -41,7 +42,7 @@ export function createYouTubeClipSession({ iframe, startAtSec = 0, endAtSec, loa
   function end(last: ClipPhase): void {
     if (!isClipLive(phase)) return;
     settle(last);
-    ignoringErrors(() => player?.pauseVideo());
+    attempt(() => player?.pauseVideo()); // its frame may be gone already
     onStatus?.(last);
   }
 
@@ -99,7 +100,7 @@ export function createYouTubeClipSession({ iframe, startAtSec = 0, endAtSec, loa
     getState: (): ClipState => ({ phase, currentTime }),
     destroy(): void {
       settle('cancelled');
-      ignoringErrors(() => player?.destroy());
+      attempt(() => player?.destroy());
       player = undefined;
     },
   };

@@ -1,7 +1,8 @@
 import * as v from 'valibot';
 import { type LayerState, normalizeLayerState } from '../../../data/layerState/layerStateCodec.ts';
 import type { ShownMode } from '../../../data/layerState/layerStateCoordinator.ts';
-import type { SafeStorage } from '../../../lib/storage.ts';
+import { attempt } from '../../../lib/attempt.ts';
+import { readJson, type SafeStorage } from '../../../lib/storage.ts';
 import type { ContextControls } from './contextControls.ts';
 
 const STORAGE_KEY = 'zlm:context-mode:v1';
@@ -41,8 +42,8 @@ export class ModeMemory implements ShownMode {
   /** Before any layer is restored. */
   resume(): void {
     const { controls, storage } = this.#options;
-    const kept = parse(storage.read(STORAGE_KEY));
-    this.#isKept = kept !== null && kept.l === this.#readAddress();
+    const kept = attempt(() => v.parse(KeptMode, readJson(storage, STORAGE_KEY)));
+    this.#isKept = kept?.l === this.#readAddress();
     if (!kept || !this.#isKept) return;
     this.reloadedLayers = kept.layers;
     controls.resume(kept);
@@ -73,13 +74,5 @@ export class ModeMemory implements ShownMode {
   #readAddress(): string | null {
     const { readHash = () => location.hash } = this.#options;
     return new URLSearchParams(readHash().slice(1)).get('l');
-  }
-}
-
-function parse(text: string | null): v.InferOutput<typeof KeptMode> | null {
-  try {
-    return v.parse(KeptMode, JSON.parse(text ?? 'null'));
-  } catch {
-    return null;
   }
 }

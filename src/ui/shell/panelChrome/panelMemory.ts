@@ -1,3 +1,4 @@
+import { attempt } from '../../../lib/attempt.ts';
 import { safeStorage } from '../../../lib/storage.ts';
 
 const COLLAPSED_KEY = 'zelmora.v6.panelCollapsed.';
@@ -28,9 +29,5 @@ export function retirePositions(): boolean {
 }
 
 function storedKeys(): string[] {
-  try {
-    return Object.keys(localStorage);
-  } catch {
-    return [];
-  }
+  return attempt(() => Object.keys(localStorage)) ?? [];
 }

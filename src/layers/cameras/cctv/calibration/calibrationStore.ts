@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../../contract/values.ts';
 import { clamp } from '../../../../lib/clamp.ts';
-import type { SafeStorage } from '../../../../lib/storage.ts';
+import { readJson, type SafeStorage } from '../../../../lib/storage.ts';
 import { type CctvCalibration, isDefaultCalibration, normalizeCalibration, safeNumber } from '../model/pose.ts';
 
 const STORAGE_KEY = 'zelmora.cctv.calibration.v2';
@@ -19,7 +19,8 @@ export interface StoredCalibration {
 /** By camera id. A broken entry costs only itself. */
 export function readCalibrationStoreV2(storage: SafeStorage): Map<string, StoredCalibration> {
   const entries = new Map<string, StoredCalibration>();
-  for (const [id, entry] of Object.entries(parseObject(storage.read(STORAGE_KEY)))) {
+  const stored = readJson(storage, STORAGE_KEY);
+  for (const [id, entry] of Object.entries(isRecord(stored) ? stored : {})) {
     if (!id || !isRecord(entry) || !isRecord(entry.values)) continue;
     entries.set(id, {
       values: normalizeCalibration(entry.values),
@@ -47,13 +48,4 @@ export function migrateRangeScaleForFloor({ values, rangeFloorM }: StoredCalibra
   if (rangeFloorM === CCTV_RANGE_FLOOR_M) return values;
   const ratio = clamp(rangeM, CCTV_LEGACY_RANGE_FLOOR_M, 2200) / clamp(rangeM, CCTV_RANGE_FLOOR_M, 2200);
   return normalizeCalibration({ ...values, rangeScale: values.rangeScale * ratio });
-}
-
-function parseObject(text: string | null): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(text ?? '');
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
 }

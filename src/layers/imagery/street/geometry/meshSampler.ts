@@ -1,6 +1,7 @@
 import { Cartographic, Cesium3DTileset, type Scene } from '@cesium/engine';
 import type { LatLon, LonLat } from '../../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
+import { attempt } from '../../../../lib/attempt.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 import { Listeners } from '../../../../lib/listeners.ts';
 import { scheduleIdle } from '../../../../lib/scheduleIdle.ts';
@@ -207,9 +208,5 @@ const slantM = (cell: Cell, heightM: number, eye: Eye) =>
 export function sampleTiles(scene: Scene, { lon, lat }: LatLon): number | null {
   const primitives = Array.from({ length: scene.primitives.length }, (_, index) => scene.primitives.get(index));
   const others = primitives.filter((primitive) => !(primitive instanceof Cesium3DTileset));
-  try {
-    return scene.sampleHeight(Cartographic.fromDegrees(lon, lat), others) ?? null;
-  } catch {
-    return null;
-  }
+  return attempt(() => scene.sampleHeight(Cartographic.fromDegrees(lon, lat), others)) ?? null;
 }
