@@ -1,3 +1,5 @@
+import type { CameraPose } from '../engine/cameraPose.ts';
+
 /** What the scene director and a layer that takes part in scenes know of each other. */
 
 /** Tells whether a shot load or a run has been cancelled. */
@@ -15,17 +17,7 @@ export interface SceneLayerHooks {
   getSceneShotMediaHold?(beatId: string | undefined): SceneMediaHold | null;
   cancelSceneMotion?(): void;
   /** For a layer that moves the camera on during the hold: where it stands then. The shot's own view is given. */
-  getSceneHoldCamera?(from: SceneCameraPose, holdElapsedSec: number): SceneCameraPose;
-}
-
-/** Degrees, and metres above the ellipsoid. */
-export interface SceneCameraPose {
-  lat: number;
-  lon: number;
-  alt: number;
-  heading: number;
-  pitch: number;
-  roll: number;
+  getSceneHoldCamera?(from: CameraPose, holdElapsedSec: number): CameraPose;
 }
 
 export interface SceneMediaHold {

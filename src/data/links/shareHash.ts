@@ -1,17 +1,8 @@
+import type { CameraPose } from '../../engine/cameraPose.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { resolveLabelDensitySetting } from '../../overlay/labels/labelDensity.ts';
 import { normalizeLabelStrategy } from '../../overlay/labels/labelQuotas.ts';
 import { decodeLayerStateParams, encodeLayerStateParams, type LayerState } from '../layerState/layerStateCodec.ts';
-
-/** Degrees, and metres above the ellipsoid. */
-export interface CameraPose {
-  readonly lat: number;
-  readonly lon: number;
-  readonly alt: number;
-  readonly heading: number;
-  readonly pitch: number;
-  readonly roll: number;
-}
 
 export type StyleParams = Readonly<Record<string, number>>;
 

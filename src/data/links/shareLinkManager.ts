@@ -1,14 +1,14 @@
-import { Cartesian3, EasingFunction, Math as EngineMath } from '@cesium/engine';
+import { EasingFunction } from '@cesium/engine';
 import { heightAboveGround } from '../../app/ground/heightAboveGround.ts';
 import type { TerrainHeights } from '../../app/ground/terrainHeights.ts';
 import type { NavigationTicket } from '../../app/navigation.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
+import { type CameraPose, engineViewOf, readCameraPose } from '../../engine/cameraPose.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { normalizeLabelStrategy } from '../../overlay/labels/labelQuotas.ts';
 import type { LayerState } from '../layerState/layerStateCodec.ts';
 import {
-  type CameraPose,
   clampScopeTerminusPct,
   type PanelState,
   parseShareHash,
@@ -303,7 +303,7 @@ export class ShareLinkManager {
   }
 
   #buildHashParams(): URLSearchParams | null {
-    const pose = this.#destroyed ? null : readPose(this.#viewer);
+    const pose = this.#destroyed ? null : readCameraPose(this.#viewer.camera);
     if (!pose) return null;
     const view: SharedView = {
       ...pose,
@@ -323,7 +323,7 @@ export class ShareLinkManager {
     if (this.#destroyed) return 'destroyed';
     if (!ticket.isCurrent()) return 'superseded';
     const { camera } = this.#viewer;
-    const pose = toEngineView({ lat, lon, alt: height, ...direction });
+    const pose = engineViewOf({ lat, lon, alt: height, ...direction });
     return new Promise((resolve) => {
       const flight: CameraFlight = {
         ticket,
@@ -347,32 +347,6 @@ export class ShareLinkManager {
       });
     });
   }
-}
-
-/** Null while the camera has no place on Earth. */
-function readPose({ camera }: GlobeViewer): CameraPose | null {
-  const { positionCartographic: position } = camera;
-  if (!position) return null;
-  const pose = {
-    lat: EngineMath.toDegrees(position.latitude),
-    lon: EngineMath.toDegrees(position.longitude),
-    alt: position.height,
-    heading: EngineMath.toDegrees(camera.heading),
-    pitch: EngineMath.toDegrees(camera.pitch),
-    roll: EngineMath.toDegrees(camera.roll),
-  };
-  return Object.values(pose).every(Number.isFinite) ? pose : null;
-}
-
-function toEngineView({ lat, lon, alt, heading, pitch, roll }: CameraPose) {
-  return {
-    destination: Cartesian3.fromDegrees(lon, lat, alt),
-    orientation: {
-      heading: EngineMath.toRadians(heading),
-      pitch: EngineMath.toRadians(pitch),
-      roll: EngineMath.toRadians(roll),
-    },
-  };
 }
 
 function withHash(address: string, params: URLSearchParams): string {

@@ -1,8 +1,8 @@
 import { wrapLongitude } from '../../../contract/geo.ts';
 import type { SceneToken } from '../../data/sceneHooks.ts';
+import type { CameraPose } from '../../engine/cameraPose.ts';
 import { clamp } from '../../lib/clamp.ts';
 import {
-  type CameraPose,
   DEFAULT_PITCH_DEG,
   type SceneRecord,
   type SceneShot,

@@ -1,12 +1,12 @@
-import { Cartesian3, EasingFunction } from '@cesium/engine';
-import { radians } from '../../../contract/geo.ts';
+import { EasingFunction } from '@cesium/engine';
 import { navigation } from '../../app/navigation.ts';
 import type { SceneToken } from '../../data/sceneHooks.ts';
+import { type CameraPose, engineViewOf } from '../../engine/cameraPose.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { cancelClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { protectFlight } from '../../overlay/camera/globeGesture.ts';
-import { type CameraPose, MIN_FLIGHT_SEC, type SceneRecord, type SceneShot } from '../document/sceneProject.ts';
+import { MIN_FLIGHT_SEC, type SceneRecord, type SceneShot } from '../document/sceneProject.ts';
 import { createCameraMovePlayer, isCancelled, resolveShotCamera, shotCameraMove } from './cameraMove.ts';
 import type { SceneShell } from './sceneShell.ts';
 
@@ -62,7 +62,7 @@ export class SceneCamera {
     const { viewer, shell } = this.#options;
     shell.clearSearchedLocation();
     viewer.camera.cancelFlight();
-    viewer.camera.setView(viewOf(pose));
+    viewer.camera.setView(engineViewOf(pose));
   }
 
   /** Resolves when the camera has arrived or stopped. */
@@ -98,7 +98,7 @@ export class SceneCamera {
     await new Promise<void>((end) => {
       flight.timeout(end, (duration + FLIGHT_GRACE_SEC) * 1000);
       viewer.camera.flyTo({
-        ...viewOf(pose),
+        ...engineViewOf(pose),
         duration,
         easingFunction: EasingFunction.CUBIC_IN_OUT,
         complete: end,
@@ -106,11 +106,4 @@ export class SceneCamera {
       });
     }).finally(() => flight.destroy());
   }
-}
-
-function viewOf({ lat, lon, alt, heading, pitch, roll }: CameraPose) {
-  return {
-    destination: Cartesian3.fromDegrees(lon, lat, alt),
-    orientation: { heading: radians(heading), pitch: radians(pitch), roll: radians(roll) },
-  };
 }

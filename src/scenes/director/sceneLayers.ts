@@ -10,9 +10,10 @@ import type {
   SceneToken,
   SceneTravel,
 } from '../../data/sceneHooks.ts';
+import type { CameraPose } from '../../engine/cameraPose.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { CONTEXT_MODE_LAYERS } from '../../ui/context/modes/contextModes.ts';
-import type { CameraPose, SceneRecord, SceneShot, ShotLayerState, ShotLayers } from '../document/sceneProject.ts';
+import type { SceneRecord, SceneShot, ShotLayerState, ShotLayers } from '../document/sceneProject.ts';
 import { isCancelled } from './cameraMove.ts';
 import type { SceneReporter } from './sceneReporter.ts';
 import type { SceneShell } from './sceneShell.ts';

@@ -1,5 +1,6 @@
+import type { CameraPose } from '../../engine/cameraPose.ts';
 import type { VisualDraft } from '../document/normalizeProject.ts';
-import type { CameraPose, ShotVisual } from '../document/sceneProject.ts';
+import type { ShotVisual } from '../document/sceneProject.ts';
 
 /** What scenes ask of the page's controls. */
 export interface SceneShell {

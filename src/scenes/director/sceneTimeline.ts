@@ -1,8 +1,8 @@
 import type { SceneBeatControls, SceneBeatParams, SceneTimelineSeek, SceneTravel } from '../../data/sceneHooks.ts';
+import type { CameraPose } from '../../engine/cameraPose.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { sum } from '../../lib/sum.ts';
 import {
-  type CameraPose,
   cloneJson,
   type SceneRecord,
   type SceneShot,

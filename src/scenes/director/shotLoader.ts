@@ -1,6 +1,7 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { SceneRefusal, SceneStartResult, SceneToken } from '../../data/sceneHooks.ts';
-import type { CameraPose, SceneAction, SceneRecord, SceneShot } from '../document/sceneProject.ts';
+import type { CameraPose } from '../../engine/cameraPose.ts';
+import type { SceneAction, SceneRecord, SceneShot } from '../document/sceneProject.ts';
 import { resolveShotCamera } from './cameraMove.ts';
 import { buildPlaybackQueue } from './playlist.ts';
 import type { ScenePlayback } from './scenePlayback.ts';

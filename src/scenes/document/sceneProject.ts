@@ -1,6 +1,6 @@
 import { isRecord } from '../../../contract/values.ts';
 import type { LayerParams } from '../../data/dataLayer.ts';
-import type { SceneCameraPose } from '../../data/sceneHooks.ts';
+import type { CameraPose } from '../../engine/cameraPose.ts';
 
 export const SCENE_PROJECT_VERSION = 6;
 
@@ -79,8 +79,6 @@ export interface ShotLayerState {
 }
 
 export type ShotLayers = Record<string, ShotLayerState>;
-
-export type CameraPose = SceneCameraPose;
 
 /** Stands at a position of its own, or at an anchor of the scene. */
 export interface ShotCamera extends Partial<CameraPose> {

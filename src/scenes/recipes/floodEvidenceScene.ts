@@ -1,7 +1,8 @@
 /** The flood's evidence scene as data: the preset of version 12, and the beats that version 18 added. */
 
 import type { SceneBeatControls } from '../../data/sceneHooks.ts';
-import type { CameraPose, ShotLayers } from '../document/sceneProject.ts';
+import type { CameraPose } from '../../engine/cameraPose.ts';
+import type { ShotLayers } from '../document/sceneProject.ts';
 import { type CameraPathPoint, type PathRow, pathPoint, type SceneShotPack, type ShotPatch } from './sceneRecipe.ts';
 
 export const FLOOD_LAYER_ID = 'bhote-koshi-2026';

@@ -1,7 +1,7 @@
 import type { SceneBeatControls } from '../../data/sceneHooks.ts';
+import type { CameraPose } from '../../engine/cameraPose.ts';
 import { normalizeSceneShot } from '../document/normalizeProject.ts';
 import {
-  type CameraPose,
   makeSceneItemId,
   type SceneRecord,
   type ShotLayerState,

@@ -1,15 +1,10 @@
 import { messageOf } from '../../../contract/messageOf.ts';
+import type { CameraPose } from '../../engine/cameraPose.ts';
 import { element } from '../../lib/element.ts';
 import type { ProjectStore } from '../director/projectStore.ts';
 import { throwDocumentError } from '../document/checks.ts';
 import { applySceneDetails, extractSceneProject, SCENE_DETAILS, SHOT_DETAILS } from '../document/editProject.ts';
-import {
-  type CameraPose,
-  cloneJson,
-  MIN_FLIGHT_SEC,
-  type SceneRecord,
-  type SceneShot,
-} from '../document/sceneProject.ts';
+import { cloneJson, MIN_FLIGHT_SEC, type SceneRecord, type SceneShot } from '../document/sceneProject.ts';
 import { serializeSceneProject } from '../document/validateProject.ts';
 import { createFileChooser, downloadText } from './files.ts';
 import {

@@ -1,5 +1,5 @@
 import type { LayerParams } from '../../data/dataLayer.ts';
-import { type CalBadge, type CameraPose, wrapHeadingDelta } from '../../layers/cameras/cctv/model/pose.ts';
+import { type CalBadge, type CctvPose, wrapHeadingDelta } from '../../layers/cameras/cctv/model/pose.ts';
 import type { CctvCameraState } from '../../layers/cameras/cctv/presenter.ts';
 import { setText } from '../../lib/dom.ts';
 import { element } from '../../lib/element.ts';
@@ -12,7 +12,7 @@ interface CalField {
   readonly decimals: number;
   read(camera: CctvCameraState): number;
   /** The calibration that makes the field show this value. */
-  toPatch(value: number, base: CameraPose): LayerParams;
+  toPatch(value: number, base: CctvPose): LayerParams;
 }
 
 // biome-ignore format: one line each

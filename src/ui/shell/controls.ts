@@ -3,6 +3,7 @@ import type { StateListener } from '../../data/links/productState.ts';
 import type { PublishedSettings } from '../../data/links/shareLinkManager.ts';
 import type { InitialShareRestoreResult } from '../../data/links/shareRestoreCoordinator.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
+import { type CameraPose, readCameraPose } from '../../engine/cameraPose.ts';
 import type { RecordingMode } from '../recording/recordingMode.ts';
 import type { GlobeResetResult } from './globeReset.ts';
 import type { CollapseOptions } from './panelChrome/panelChrome.ts';
@@ -16,16 +17,6 @@ import {
 import { SHELL_STEPS, SHELL_TEARDOWN } from './shellSteps.ts';
 import type { SubjectOperations } from './shellSubject.ts';
 import { SHELL_SUBJECTS } from './subjects.ts';
-
-/** Where the camera stands and looks; degrees, and metres above the ellipsoid. */
-interface CameraState {
-  lat: number;
-  lon: number;
-  alt: number;
-  heading: number;
-  pitch: number;
-  roll: number;
-}
 
 const MIN_FLIGHT_S = 0.2;
 
@@ -139,20 +130,11 @@ export class Controls {
   }
 
   /** Null while the camera has no place on Earth. */
-  getCameraState(): CameraState | null {
-    const { positionCartographic: position, heading, pitch, roll } = this.#parts.viewer.camera;
-    if (!position) return null;
-    return {
-      lat: EngineMath.toDegrees(position.latitude),
-      lon: EngineMath.toDegrees(position.longitude),
-      alt: position.height,
-      heading: EngineMath.toDegrees(heading),
-      pitch: EngineMath.toDegrees(pitch),
-      roll: EngineMath.toDegrees(roll),
-    };
+  getCameraState(): CameraPose | null {
+    return readCameraPose(this.#parts.viewer.camera);
   }
 
-  applyCameraState(state: Partial<CameraState> | null | undefined, durationS = 2.8): void {
+  applyCameraState(state: Partial<CameraPose> | null | undefined, durationS = 2.8): void {
     if (!state || !isFiniteNumber(state.lat) || !isFiniteNumber(state.lon)) return;
     const angle = (degrees: number | undefined, otherwise: number) =>
       EngineMath.toRadians(isFiniteNumber(degrees) ? degrees : otherwise);

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { fetchAndRead, readImage } from '../../../app/sources/fetchJson.ts';
-import type { CameraPose } from './model/pose.ts';
+import type { CctvPose } from './model/pose.ts';
 
 const DEFAULT_FRAME_BUCKET_MS = 10_000;
 const MEDIA_BUCKET_MS = 15_000;
@@ -15,7 +15,7 @@ export type FramedCamera = {
   readonly id: string;
   readonly name?: string;
   readonly city?: string;
-} & Partial<CameraPose>;
+} & Partial<CctvPose>;
 
 interface Asking {
   signal?: AbortSignal | null;

@@ -1,6 +1,6 @@
 import { Cartesian3, EasingFunction, type Scene } from '@cesium/engine';
 import { radians } from '../../../../contract/geo.ts';
-import type { SceneCameraPose } from '../../../data/sceneHooks.ts';
+import type { CameraPose } from '../../../engine/cameraPose.ts';
 import { isCameraFlying } from '../../../engine/cameraState.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { clamp01, mix } from '../easing.ts';
@@ -25,7 +25,7 @@ const PITCH_DEG = -44;
 const POLL_MS = 100;
 
 /** Where the approach has taken the camera so long after it set out from the shot's own view. */
-export function approachPoseAt(from: SceneCameraPose, elapsedSec: number): SceneCameraPose {
+export function approachPoseAt(from: CameraPose, elapsedSec: number): CameraPose {
   let pose = from;
   let startSec = 0;
   for (const { lat, lon, headingDeg, durationSec, easing } of [TRIGGER_APPROACH_POSE, TRIGGER_DRIFT_POSE]) {

@@ -5,8 +5,8 @@ import { CCTV_SEED_CAMERAS } from '../../../../../contract/seedCameras.ts';
 import { isObject } from '../../../../../contract/values.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 import {
-  type CameraPose,
   type CctvCamera,
+  type CctvPose,
   DEFAULT_CALIBRATION,
   headingFromId,
   normalizeFeedType,
@@ -72,7 +72,7 @@ function toCamera(row: Row): CctvCamera | null {
   if (!id || !(Math.abs(lat) <= 90 && Math.abs(lon) <= 180)) return null;
   const cityId = text(row.cityId) || cityIdByName(text(row.city)) || seed?.cityId || '';
   const city = Object.hasOwn(CITY_POIS, cityId) ? CITY_POIS[cityId] : undefined;
-  const basePose: CameraPose = {
+  const basePose: CctvPose = {
     lat,
     lon,
     headingDeg: wrapDeg360(safeNumber(row.headingDeg) ?? seed?.headingDeg ?? headingFromId(id)),

@@ -1,7 +1,7 @@
 import { Cartesian3, Matrix4, Transforms } from '@cesium/engine';
 import { destinationOf, type LatLon, radians } from '../../../../../contract/geo.ts';
 import { FNV_OFFSET_BASIS, fnvStep } from '../../../../lib/fnv1a.ts';
-import { type CameraPose, MIN_RANGE_M } from './pose.ts';
+import { type CctvPose, MIN_RANGE_M } from './pose.ts';
 
 const FRUSTUM_ASPECT = 16 / 9;
 const CAP_CLEARANCE_M = 2;
@@ -37,7 +37,7 @@ export type FrustumPositions = Readonly<
   Record<'mount' | 'capCenter' | 'tl' | 'tr' | 'br' | 'bl' | 'label', Cartesian3>
 >;
 
-function frustumDimensions({ rangeM, pitchDeg, fovDeg }: Pick<CameraPose, 'rangeM' | 'pitchDeg' | 'fovDeg'>) {
+function frustumDimensions({ rangeM, pitchDeg, fovDeg }: Pick<CctvPose, 'rangeM' | 'pitchDeg' | 'fovDeg'>) {
   const pitch = radians(pitchDeg);
   const halfW = rangeM * Math.tan(radians(fovDeg) / 2);
   const halfH = halfW / FRUSTUM_ASPECT;
@@ -54,7 +54,7 @@ function frustumDimensions({ rangeM, pitchDeg, fovDeg }: Pick<CameraPose, 'range
 }
 
 /** The frustum of a pose on this ground, its cap lifted until it is clear of the ground. */
-export function computeFrustumGeometry(pose: CameraPose, groundAltM: number, supports?: Supports): FrustumGeometry {
+export function computeFrustumGeometry(pose: CctvPose, groundAltM: number, supports?: Supports): FrustumGeometry {
   const size = frustumDimensions(pose);
   const mountAltM = groundAltM + pose.mountHeightM;
   const unliftedM = mountAltM + size.vert;
@@ -91,7 +91,7 @@ export function frustumCartesians({ mount, capCenter, corners, topCenter }: Frus
 }
 
 /** The directions at a place and those of a camera there, as earth-fixed unit vectors. */
-export function poseAxes({ headingDeg, pitchDeg }: Pick<CameraPose, 'headingDeg' | 'pitchDeg'>, position: Cartesian3) {
+export function poseAxes({ headingDeg, pitchDeg }: Pick<CctvPose, 'headingDeg' | 'pitchDeg'>, position: Cartesian3) {
   const frame = Transforms.eastNorthUpToFixedFrame(position);
   const world = (east: number, north: number, up: number) =>
     Matrix4.multiplyByPointAsVector(frame, new Cartesian3(east, north, up), new Cartesian3());
@@ -111,7 +111,7 @@ export function poseAxes({ headingDeg, pitchDeg }: Pick<CameraPose, 'headingDeg'
 }
 
 /** Lays a unit square into the cap, its front towards the mount. */
-export function planeMatrixFor(pose: CameraPose, { halfW, halfH }: FrustumGeometry, capCenter: Cartesian3): Matrix4 {
+export function planeMatrixFor(pose: CctvPose, { halfW, halfH }: FrustumGeometry, capCenter: Cartesian3): Matrix4 {
   const { right, pictureUp, view } = poseAxes(pose, capCenter);
   const column = ({ x, y, z }: Cartesian3, scale: number, w = 0) => [x * scale, y * scale, z * scale, w];
   return Matrix4.fromColumnMajorArray([
@@ -123,7 +123,7 @@ export function planeMatrixFor(pose: CameraPose, { halfW, halfH }: FrustumGeomet
 }
 
 /** In the order of `FOOTPRINT_SUPPORT_KEYS`. */
-export function footprintSupports(pose: CameraPose): LatLon[] {
+export function footprintSupports(pose: CctvPose): LatLon[] {
   const size = frustumDimensions(pose);
   return FOOTPRINT_SUPPORT_KEYS.map((_, index) => underCap(pose, size, rowOf(index), (index % 3) - 1));
 }
@@ -144,15 +144,7 @@ function liftAboveSupports(
 }
 
 /** Tells whether measured supports still belong to a pose. */
-export function footprintPoseHash({
-  lat,
-  lon,
-  headingDeg,
-  pitchDeg,
-  fovDeg,
-  rangeM,
-  mountHeightM,
-}: CameraPose): string {
+export function footprintPoseHash({ lat, lon, headingDeg, pitchDeg, fovDeg, rangeM, mountHeightM }: CctvPose): string {
   const rest = [headingDeg, pitchDeg, fovDeg, rangeM, mountHeightM].map((value) => value.toFixed(1));
   const text = [lat.toFixed(6), lon.toFixed(6), ...rest].join('|');
   return `p1-${[...text].reduce((hash, letter) => fnvStep(hash, letter.charCodeAt(0)), FNV_OFFSET_BASIS).toString(36)}`;
@@ -168,7 +160,7 @@ export const viewshedHueForIndex = (index: number) => (index * 137.5077640500378
 
 const rowOf = (supportIndex: number) => Math.floor(supportIndex / 3) - 1;
 
-function underCap({ lat, lon, headingDeg }: CameraPose, size: FrustumDimensions, row: number, column: number): LatLon {
+function underCap({ lat, lon, headingDeg }: CctvPose, size: FrustumDimensions, row: number, column: number): LatLon {
   const centre = destinationOf(lat, lon, headingDeg, size.horiz);
   const side = destinationOf(centre.lat, centre.lon, headingDeg + 90, column * size.halfW);
   return destinationOf(side.lat, side.lon, headingDeg, row * size.upHoriz);

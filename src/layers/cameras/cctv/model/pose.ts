@@ -14,7 +14,7 @@ export type CctvCalibration = {
   readonly heightM: number;
 };
 
-export interface CameraPose {
+export interface CctvPose {
   lat: number;
   lon: number;
   /** Clockwise from north. */
@@ -29,7 +29,7 @@ export interface CameraPose {
 }
 
 /** Its own pose fields are the effective pose: `basePose` plus `calibration`. */
-export interface CctvCamera extends CameraPose {
+export interface CctvCamera extends CctvPose {
   readonly id: string;
   readonly name: string;
   readonly cityId: string;
@@ -47,7 +47,7 @@ export interface CctvCamera extends CameraPose {
   readonly code: string;
   readonly groundHeights: CameraGroundHeights | null;
   readonly poseSource: 'curated' | null;
-  readonly basePose: Readonly<CameraPose>;
+  readonly basePose: Readonly<CctvPose>;
   calibration: CctvCalibration;
   /** "manual" once the user has saved a calibration. */
   calSource: 'manual' | null;

@@ -11,7 +11,7 @@ import {
   poseAxes,
   type Supports,
 } from '../model/frustum.ts';
-import type { CameraPose } from '../model/pose.ts';
+import type { CctvPose } from '../model/pose.ts';
 
 const FOOTPRINT_RETRY_MS = 60_000;
 const PRIORS_PER_STEP = 256;
@@ -50,7 +50,7 @@ export class Ground {
   }
 
   /** The camera's pose, its range ending at an obstacle. */
-  footprintPose({ camera, probeClampRangeM }: CctvRecord): CameraPose {
+  footprintPose({ camera, probeClampRangeM }: CctvRecord): CctvPose {
     return { ...camera, rangeM: Math.min(camera.rangeM, probeClampRangeM ?? camera.rangeM) };
   }
 
