@@ -46,7 +46,9 @@ function separate() {
   const layer = (isKnown: (i: number) => boolean) => {
     const known = new Float32Array(count * 4);
     for (let i = 0; i < count; i++) {
-      if (isKnown(i)) known.set([colours[3 * i]!, colours[3 * i + 1]!, colours[3 * i + 2]!, 1], 4 * i);
+      if (!isKnown(i)) continue;
+      for (let channel = 0; channel < 3; channel++) known[4 * i + channel] = colours[3 * i + channel]!;
+      known[4 * i + 3] = 1;
     }
     return withCalmHues(spread(known, width, height), width, height);
   };
@@ -55,25 +57,33 @@ function separate() {
   const sea = layer((i) => inland[i]! < 0.01);
   const both = new Float32Array(count * 6);
   for (let i = 0; i < count; i++) {
-    both.set(land.subarray(4 * i, 4 * i + 3), 6 * i);
-    both.set(sea.subarray(4 * i, 4 * i + 3), 6 * i + 3);
+    for (let channel = 0; channel < 3; channel++) {
+      both[6 * i + channel] = land[4 * i + channel]!;
+      both[6 * i + 3 + channel] = sea[4 * i + channel]!;
+    }
   }
   return { width, height, colours: both };
 }
 
-/** The stored picture is a JPEG whose hues jump from block to block. Brightness keeps the detail, hues are evened out. */
+/**
+ * The stored picture is a JPEG whose hues jump from block to block. Brightness keeps the detail, hues are evened out.
+ * Plain loops along the rows: every painter does this for millions of pixels before its first picture.
+ */
 function withCalmHues(pixels: Float32Array, width: number, height: number): Float32Array {
-  const brightness = Float32Array.from(
-    { length: width * height },
-    (_, i) => 0.3 * pixels[4 * i]! + 0.59 * pixels[4 * i + 1]! + 0.11 * pixels[4 * i + 2]!,
-  );
+  const count = width * height;
+  const brightness = new Float32Array(count);
+  for (let i = 0; i < count; i++) {
+    brightness[i] = 0.3 * pixels[4 * i]! + 0.59 * pixels[4 * i + 1]! + 0.11 * pixels[4 * i + 2]!;
+  }
   const reach = 4;
   const window = 2 * reach + 1;
+  const hue = new Float32Array(count);
+  const across = new Float32Array(count);
+  const sums = new Float64Array(width);
+  const rowAt = (y: number) => Math.max(0, Math.min(height - 1, y)) * width;
   for (const channel of [0, 1, 2]) {
-    const hue = Float32Array.from(brightness, (grey, i) => pixels[4 * i + channel]! - grey);
-    const across = new Float32Array(hue.length);
-    for (let y = 0; y < height; y++) {
-      const row = y * width;
+    for (let i = 0; i < count; i++) hue[i] = pixels[4 * i + channel]! - brightness[i]!;
+    for (let row = 0; row < count; row += width) {
       let sum = 0;
       for (let x = -reach; x < reach; x++) sum += hue[row + ((x + width) % width)]!;
       for (let x = 0; x < width; x++) {
@@ -82,14 +92,17 @@ function withCalmHues(pixels: Float32Array, width: number, height: number): Floa
         sum -= hue[row + ((x - reach + width) % width)]!;
       }
     }
-    const rowAt = (y: number) => Math.max(0, Math.min(height - 1, y)) * width;
-    for (let x = 0; x < width; x++) {
-      let sum = 0;
-      for (let y = -reach; y < reach; y++) sum += across[rowAt(y) + x]!;
-      for (let y = 0; y < height; y++) {
-        sum += across[rowAt(y + reach) + x]!;
-        pixels[4 * (y * width + x) + channel] = brightness[y * width + x]! + sum / window;
-        sum -= across[rowAt(y - reach) + x]!;
+    sums.fill(0);
+    for (let y = -reach; y < reach; y++) {
+      const row = rowAt(y);
+      for (let x = 0; x < width; x++) sums[x]! += across[row + x]!;
+    }
+    for (let y = 0; y < height; y++) {
+      const [row, first, last] = [y * width, rowAt(y - reach), rowAt(y + reach)];
+      for (let x = 0; x < width; x++) {
+        const sum = sums[x]! + across[last + x]!;
+        pixels[4 * (row + x) + channel] = brightness[row + x]! + sum / window;
+        sums[x] = sum - across[first + x]!;
       }
     }
   }
@@ -121,7 +134,7 @@ function spread(pixels: Float32Array, width: number, height: number): Float32Arr
       const at = (y * width + x) * 4;
       if (pixels[at + 3]) continue;
       const from = (Math.min(halfHeight - 1, y >> 1) * halfWidth + Math.min(halfWidth - 1, x >> 1)) * 4;
-      pixels.set(half.subarray(from, from + 4), at);
+      for (let value = 0; value < 4; value++) pixels[at + value] = half[from + value]!;
     }
   }
   return pixels;

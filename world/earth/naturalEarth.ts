@@ -26,7 +26,8 @@ export function readNaturalEarth(): Picture {
       for (let y = 0; y < size; y++) {
         for (let x = 0; x < size; x++) {
           const from = (y * size + x) * 4;
-          colours.set(data.subarray(from, from + 3), ((row * size + y) * width + column * size + x) * 3);
+          const to = ((row * size + y) * width + column * size + x) * 3;
+          for (let channel = 0; channel < 3; channel++) colours[to + channel] = data[from + channel]!;
         }
       }
     }
