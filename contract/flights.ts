@@ -1,6 +1,9 @@
 /** The community network that lists military aircraft, and all aircraft round a place when OpenSky fails. */
 export const AIRCRAFT_AGGREGATOR = 'adsb.lol';
 
+/** The page's layers of aircraft that come from the network. They look and behave alike. */
+export const AIRCRAFT_LAYERS = ['flights', 'military'] as const;
+
 /** `/api/flights`: each address once, and only with a position. Times are seconds since 1970. */
 export interface Flights {
   /** When the picture was taken. */

@@ -1,5 +1,6 @@
 /** The 30 tools that act on the page. The server declares them to the model, and the page runs them. */
 
+import { AIRCRAFT_LAYERS } from '../flights.ts';
 import { CONTEXT_LAYER_IDS, QUERYABLE_LAYER_IDS, TOGGLEABLE_LAYER_IDS } from '../tools/agentLayers.ts';
 import { deepFreeze } from '../values.ts';
 import { LOCAL_TOOL_DESCRIPTIONS, type LocalToolName } from './descriptions.ts';
@@ -65,7 +66,7 @@ const PARAMETERS: Record<LocalToolName, ParameterSchema> = {
     referent,
   }),
   select_nearest_aircraft: record(
-    { layerId: oneOf(['flights', 'military']), locationId, locationQuery: text(160), latitude, longitude },
+    { layerId: oneOf(AIRCRAFT_LAYERS), locationId, locationQuery: text(160), latitude, longitude },
     ['layerId'],
   ),
   adjust_camera_zoom: record({ direction: oneOf(['in', 'out']), amount: oneOf(['little', 'medium', 'lot']) }, [
@@ -155,7 +156,7 @@ const PARAMETERS: Record<LocalToolName, ParameterSchema> = {
     anyOf: [{ required: ['query'] }, { required: ['referent'] }],
   },
   stop_tracking: record(),
-  frame_overhead: record({ target: oneOf(['flights', 'military', 'satellites', 'vessels']), radiusKm: NUMBER }, [
+  frame_overhead: record({ target: oneOf([...AIRCRAFT_LAYERS, 'satellites', 'vessels']), radiusKm: NUMBER }, [
     'target',
   ]),
   annotate_map: record(

@@ -1,5 +1,7 @@
 /** The ids that the local tools offer to the model. */
 
+import { AIRCRAFT_LAYERS } from '../flights.ts';
+
 export const VISUAL_STYLE_IDS = ['normal', 'retro', 'surveillance', 'thermal', 'anime', 'noir', 'snow'] as const;
 
 export const PANEL_IDS = [
@@ -15,7 +17,7 @@ export const PANEL_IDS = [
   'recent-imagery-panel',
 ] as const;
 
-export const COCKPIT_TARGET_LAYERS = ['flights', 'military', 'ais-live-vessels', 'military-installations'] as const;
+export const COCKPIT_TARGET_LAYERS = [...AIRCRAFT_LAYERS, 'ais-live-vessels', 'military-installations'] as const;
 
 export const HUD_VARIANTS = ['tactical', 'operator', 'minimal', 'cyber'] as const;
 

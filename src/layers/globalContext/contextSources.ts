@@ -1,13 +1,13 @@
 import type { Cartesian3 } from '@cesium/engine';
+import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import type { ChangeOrigin, DataLayer, LayerStats } from '../../data/dataLayer.ts';
 import type { NearbyItem } from '../../data/layerHooks.ts';
 import type { LoadedArea } from '../../data/loadedArea.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 
-export const AWARENESS_AIRCRAFT_LAYERS = ['flights', 'military'] as const;
 export const VESSELS = 'ais-live-vessels';
 export const INSTALLATIONS = 'military-installations';
-export const AWARENESS_SOURCE_LAYERS = [...AWARENESS_AIRCRAFT_LAYERS, VESSELS, INSTALLATIONS] as const;
+export const AWARENESS_SOURCE_LAYERS = [...AIRCRAFT_LAYERS, VESSELS, INSTALLATIONS] as const;
 export type SourceLayerId = (typeof AWARENESS_SOURCE_LAYERS)[number];
 
 /** What the context is about. */

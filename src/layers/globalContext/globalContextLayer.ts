@@ -1,4 +1,5 @@
 import { Cartesian3 } from '@cesium/engine';
+import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import type { ChangeOrigin, DataLayer } from '../../data/dataLayer.ts';
 import type { LayerServices } from '../../data/layerServices.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
@@ -9,7 +10,6 @@ import type { EntityContextRecord } from '../../overlay/selection/entityContext.
 import { cameraPoseSignature } from '../../overlay/sprites/spritePass.ts';
 import { createContextRing } from './contextRing.ts';
 import {
-  AWARENESS_AIRCRAFT_LAYERS,
   INSTALLATIONS,
   type SourceLayers,
   type SourceSwitches,
@@ -69,7 +69,7 @@ export function createGlobalContextLayer({
   let ring: ReturnType<typeof createRing> | null = null;
 
   function stopAircraft({ origin }: ByWhom = {}): void {
-    for (const id of AWARENESS_AIRCRAFT_LAYERS) layers[id]?.stopTracking?.({ origin });
+    for (const id of AIRCRAFT_LAYERS) layers[id]?.stopTracking?.({ origin });
   }
 
   function onEntitySelected(record: EntityContextRecord): void {

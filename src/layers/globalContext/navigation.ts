@@ -1,13 +1,7 @@
+import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import type { ChangeOrigin } from '../../data/dataLayer.ts';
 import { AWARENESS_RADIUS_M } from './cohorts.ts';
-import {
-  AWARENESS_AIRCRAFT_LAYERS,
-  type Contact,
-  identityOf,
-  isFlightLayer,
-  type Subject,
-  subjectKey,
-} from './contextSources.ts';
+import { type Contact, identityOf, isFlightLayer, type Subject, subjectKey } from './contextSources.ts';
 import type { GlobalContextState } from './contextState.ts';
 import type { Focus } from './focus.ts';
 
@@ -91,7 +85,7 @@ export function createNavigation(state: GlobalContextState, { requestFocus }: Pi
   function flightsWithin(radiusM: number, options: NavigationOptions, limit?: number): Candidate[] {
     const { subject } = state;
     if (!subject || !isFlightLayer(subject.layerId)) return [];
-    return AWARENESS_AIRCRAFT_LAYERS.flatMap((layerId) => {
+    return AIRCRAFT_LAYERS.flatMap((layerId) => {
       const near = state.layers[layerId]?.getNearby?.(subject.position, radiusM, limit ?? SEARCH_LIMITS[layerId], {
         includeHidden: true,
       });

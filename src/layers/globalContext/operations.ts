@@ -1,4 +1,5 @@
-import { AWARENESS_AIRCRAFT_LAYERS, AWARENESS_SOURCE_LAYERS, isFlightLayer } from './contextSources.ts';
+import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
+import { AWARENESS_SOURCE_LAYERS, isFlightLayer } from './contextSources.ts';
 import type { GlobalContextState } from './contextState.ts';
 import type { Focus } from './focus.ts';
 import type { SubjectKeeper } from './subject.ts';
@@ -11,7 +12,7 @@ export function createOperations(state: GlobalContextState, keeper: SubjectKeepe
   let autoFocus: 'untried' | 'retry' | 'done' = 'untried';
 
   function followedAircraft() {
-    return AWARENESS_AIRCRAFT_LAYERS.map((id) => state.layers[id]?.getTrackedSubject?.()).find(Boolean);
+    return AIRCRAFT_LAYERS.map((id) => state.layers[id]?.getTrackedSubject?.()).find(Boolean);
   }
 
   function tryAutoFocus(): void {

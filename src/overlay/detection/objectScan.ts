@@ -1,3 +1,4 @@
+import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { getKeyholeFadeTuning, keyholeLabelAlphaFromGeometry } from '../keyhole.ts';
@@ -13,8 +14,8 @@ import type { Sighting } from './callouts.ts';
 import type { DetectableLayer, DetectableObject } from './detectableObject.ts';
 
 const DETECTION_MAX_OBJECTS_PER_LAYER = 2600;
-/** Here every aircraft counts. */
-const UNLIMITED_LAYERS = new Set(['flights', 'military']);
+/** Every aircraft counts. */
+const UNLIMITED_LAYERS = new Set<string>(AIRCRAFT_LAYERS);
 /** Asking a layer with more objects costs more than drawing them, so it isn't asked in every frame. */
 const MAX_ASKED_ALWAYS = 500;
 const PRIORITY_BY_TYPE: Readonly<Record<string, number>> = { CAM: 50, VEH: 35, AIR: 30, SAT: 25, SEA: 25 };

@@ -1,10 +1,10 @@
+import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 export type LayerParamsTarget = Pick<DataManager, 'layers' | 'setLayerParams'>;
 
 const INFRARED_LOOKS = ['surveillance', 'thermal', 'nvg'];
-const AIRCRAFT_LAYERS = ['flights', 'military'];
 
 /** Under night vision and the thermal camera aircraft are drawn hot, and no fog hides them. */
 export class IrBoost {

@@ -13,8 +13,6 @@ export const TRACKABLE_LAYERS = [
   { layerId: 'satellites', kind: 'satellite' },
 ] as const;
 
-export const AIRCRAFT_LAYERS: readonly string[] = ['flights', 'military'];
-
 /** What a layer says of one of its things; each layer has its own fields. */
 export type LayerRecord = Readonly<Record<string, unknown>>;
 

@@ -1,4 +1,5 @@
 import { Cartesian3, type Cartographic, SceneTransforms } from '@cesium/engine';
+import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import { EARTH_RADIUS_M, type LatLon, radians, wrapLongitude } from '../../../contract/geo.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
@@ -10,7 +11,6 @@ import {
 import { summarizeEntity } from '../../places/view/entitySummary.ts';
 import { sampleGroundHeight, toLatLon } from '../../places/view/screenPicks.ts';
 import { pointOf } from './args.ts';
-import { AIRCRAFT_LAYERS } from './contacts.ts';
 import { canvasSize } from './deixis/pointerTracker.ts';
 
 const VIEW_ENTITY_CANDIDATES = 64;

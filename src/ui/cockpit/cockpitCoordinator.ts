@@ -1,3 +1,4 @@
+import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import { isFlightLayer, subjectKey } from '../../layers/globalContext/contextSources.ts';
@@ -42,7 +43,7 @@ export function isCockpitEntryAllowed(
   { mode, changing }: ContextModeState,
   manager: Pick<DataManager, 'isEnabled'> | null,
 ): boolean {
-  return mode === 'flights' && !changing && ['flights', 'military'].every((layerId) => manager?.isEnabled(layerId));
+  return mode === 'flights' && !changing && AIRCRAFT_LAYERS.every((layerId) => manager?.isEnabled(layerId));
 }
 
 /** The cockpit as the agent's tools see and steer it. */

@@ -1,3 +1,4 @@
+import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import type { ChangeOrigin } from '../../data/dataLayer.ts';
 
 type AircraftLayerId = 'flights' | 'military';
@@ -47,7 +48,7 @@ export function chooseTrackedAircraft(
   layers: AircraftLayers,
   trackedId: string | undefined,
 ): TrackedAircraftInfo | null {
-  const candidates = (['flights', 'military'] as const).flatMap((layerId) => {
+  const candidates = AIRCRAFT_LAYERS.flatMap((layerId) => {
     const info = layers[layerId]?.getTrackedInfo();
     return info ? [{ ...info, layerId }] : [];
   });

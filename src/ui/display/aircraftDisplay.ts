@@ -1,3 +1,4 @@
+import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import type { LayerParams } from '../../data/dataLayer.ts';
 import type { LayerState } from '../../data/layerState/layerStateCodec.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
@@ -19,9 +20,6 @@ export interface AircraftDisplay {
   syncFromLayerState(state: LayerState): void;
   destroy(): void;
 }
-
-/** The layers that draw aircraft, which look alike. */
-const AIRCRAFT_LAYERS = ['flights', 'military'];
 
 /** Whether near aircraft, or all of them, are drawn as 3D models. The layers keep the choice; here it is made. */
 export function createAircraftDisplay({ readDataManager }: AircraftDisplayOptions): AircraftDisplay {

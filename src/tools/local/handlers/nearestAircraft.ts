@@ -1,6 +1,7 @@
+import { AIRCRAFT_LAYERS } from '../../../../contract/flights.ts';
 import { resolveLayerId } from '../aliases.ts';
 import { pointOf, textOf } from '../args.ts';
-import { AIRCRAFT_LAYERS, feedOf } from '../contacts.ts';
+import { feedOf } from '../contacts.ts';
 import { refusal, type ToolHandler } from '../toolContext.ts';
 import { flyToLocation } from './flyToLocation.ts';
 import { setLayerVisibility } from './layers.ts';
@@ -10,7 +11,7 @@ import { handleTrackEntity } from './tracking.ts';
 export const selectNearestAircraft: ToolHandler = async (args, context) => {
   const { dataManager, signal, isCurrent, progress } = context;
   const layerId = resolveLayerId(args.layerId) ?? 'flights';
-  if (!AIRCRAFT_LAYERS.includes(layerId)) {
+  if (!AIRCRAFT_LAYERS.some((id) => id === layerId)) {
     return refusal('Nearest-aircraft selection supports Flights or Military Flights only');
   }
   const locationId = textOf(args.locationId);

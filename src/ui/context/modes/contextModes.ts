@@ -1,6 +1,7 @@
 import { messageOf } from '../../../../contract/messageOf.ts';
 import type { ChangeOrigin } from '../../../data/dataLayer.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
+import { AWARENESS_SOURCE_LAYERS } from '../../../layers/globalContext/contextSources.ts';
 
 export const GLOBAL_CONTEXT = 'military-awareness';
 export const MISSIONS = 'rocket-launches';
@@ -11,7 +12,7 @@ export type ContextMode = 'flights' | 'space-missions';
 
 /** The layers that a mode keeps. The first is its anchor, which switches the others on. */
 export const CONTEXT_MODE_LAYERS = Object.freeze({
-  flights: [GLOBAL_CONTEXT, 'flights', 'military', 'ais-live-vessels', 'military-installations'],
+  flights: [GLOBAL_CONTEXT, ...AWARENESS_SOURCE_LAYERS],
   'space-missions': [MISSIONS, 'satellites'],
 }) satisfies Record<ContextMode, readonly string[]>;
 
