@@ -131,23 +131,19 @@ export function applyAircraftBillboardTreatment(treatment: BillboardTreatment): 
   return result;
 }
 
-/**
- * Gives a 3D model the alpha of its billboard. Answers how many writes that took.
- * @public
- */
+/** Gives a 3D model the colour of its aircraft and the alpha of its icon. Returns how many writes that took. */
 export function applyAircraftModelTreatment({
   model,
   baseColor,
   alpha,
-  params,
 }: {
-  model: Pick<Model, 'color'> | null | undefined;
-  baseColor: Color | null | undefined;
+  model: Model;
+  baseColor: Color;
   alpha: number;
-  params?: RecessionOverrides;
 }): 0 | 1 {
-  if (!model || !baseColor || !Number.isFinite(alpha)) return 0;
-  if (Math.abs((model.color?.alpha ?? Number.NaN) - alpha) <= merge(params).writeEpsilon) return 0;
+  const { red, green, blue, alpha: before } = model.color ?? Color.TRANSPARENT;
+  const isSame = red === baseColor.red && green === baseColor.green && blue === baseColor.blue;
+  if (isSame && Math.abs(alpha - before) <= current.writeEpsilon) return 0;
   model.color = Color.fromAlpha(baseColor, alpha, colour);
   return 1;
 }

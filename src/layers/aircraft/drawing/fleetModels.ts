@@ -12,6 +12,7 @@ import {
 import { radians } from '../../../../contract/geo.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { applyAircraftModelTreatment } from '../../../overlay/sprites/aircraftRecession.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import type { FleetState } from '../fleet/fleetState.ts';
 import type { ModelStore } from './aircraftModel.ts';
@@ -23,7 +24,6 @@ import { createModelFiles } from './modelFiles.ts';
 const FLARE_M = 60;
 const MAX_IN_COCKPIT = 60;
 const CAP_WARNING_PAUSE_MS = 5_000;
-const MIN_ALPHA_CHANGE = 0.005;
 /** The models' noses point to -X. */
 const HEADING_OFFSET_DEG = 180;
 
@@ -42,7 +42,6 @@ export type FleetModels = ReturnType<typeof createFleetModels>;
 type Scene = GlobeViewer['scene'];
 
 const orientation = new HeadingPitchRoll();
-const tinted = new Color();
 const place = new Cartographic();
 const stand = new Cartesian3();
 
@@ -157,7 +156,11 @@ export function createFleetModels({
       placeModel(model, standing, courseDeg);
       model.minimumPixelSize = MIN_MODEL_SIZE_PX;
       model.scale = aircraft.model.spec!.scale;
-      tint(model, display.irBoost ? Color.WHITE : aircraft.color, display.irBoost ? 1 : alpha);
+      applyAircraftModelTreatment({
+        model,
+        baseColor: display.irBoost ? Color.WHITE : aircraft.color,
+        alpha: display.irBoost ? 1 : alpha,
+      });
       model.show = true;
       return true;
     },
@@ -195,10 +198,4 @@ const iconPosition = ({ billboard }: Aircraft) => billboard.position;
 export function placeModel(model: Model, position: Cartesian3, courseDeg: number): void {
   orientation.heading = radians(courseDeg + HEADING_OFFSET_DEG);
   Transforms.headingPitchRollToFixedFrame(position, orientation, Ellipsoid.WGS84, undefined, model.modelMatrix);
-}
-
-export function tint(model: Model, color: Color, alpha: number): void {
-  const { red, green, blue, alpha: before } = model.color ?? Color.TRANSPARENT;
-  const isSame = red === color.red && green === color.green && blue === color.blue;
-  if (!isSame || Math.abs(alpha - before) > MIN_ALPHA_CHANGE) model.color = Color.fromAlpha(color, alpha, tinted);
 }

@@ -1,9 +1,10 @@
 import { Cartesian3, Color, Matrix4, type PerspectiveFrustum } from '@cesium/engine';
 import type { LayerServices } from '../../../data/layerServices.ts';
+import { applyAircraftModelTreatment } from '../../../overlay/sprites/aircraftRecession.ts';
 import { type FleetState, trackedAircraft } from '../fleet/fleetState.ts';
 import type { TrackedModelView, TrackedMotion } from '../motion/trackedMotion.ts';
 import type { FleetLook } from './fleetLook.ts';
-import { type FleetModels, placeModel, tint } from './fleetModels.ts';
+import { type FleetModels, placeModel } from './fleetModels.ts';
 import { MAX_MODEL_FAILURES } from './modelFiles.ts';
 import type { ModelSpec } from './modelSpecs.ts';
 
@@ -77,7 +78,7 @@ export function createTrackedModel({
       fovyRad: (scene.camera.frustum as PerspectiveFrustum).fovy ?? 1,
       maximumPixelSize: MAXIMUM_SIZE_PX,
     });
-    tint(model, display.irBoost ? Color.WHITE : look.trackedColor, 1);
+    applyAircraftModelTreatment({ model, baseColor: display.irBoost ? Color.WHITE : look.trackedColor, alpha: 1 });
     model.show = true;
     measure(model.modelMatrix, aircraft.model.drawnScale, spec);
   }
