@@ -1,3 +1,5 @@
+import { isRecord } from '../../../contract/values.ts';
+import { throwDocumentError } from './checks.ts';
 import type { SceneProject } from './sceneProject.ts';
 import { validatedCopy } from './validateProject.ts';
 
@@ -17,8 +19,8 @@ export function applySceneDetails(
   const scene = copy.scenes.find(({ id }) => id === sceneId);
   const shot = scene?.shots.find(({ id }) => id === shotId);
   if (!scene || !shot) throw new Error('Select a scene and shot first');
-  replaceDetails(scene, sceneDetails, SCENE_DETAILS, 'Unsupported scene detail');
-  replaceDetails(shot, shotDetails, SHOT_DETAILS, 'Unsupported shot detail');
+  replaceDetails(scene, sceneDetails, SCENE_DETAILS, 'scene');
+  replaceDetails(shot, shotDetails, SHOT_DETAILS, 'shot');
   return validatedCopy(copy);
 }
 
@@ -29,8 +31,12 @@ export function extractSceneProject(project: SceneProject, sceneId: string): Sce
   return { ...copy, scenes: [scene] };
 }
 
-function replaceDetails(target: object, details: object, keys: readonly string[], refusal: string): void {
-  if (Object.keys(details).some((key) => !keys.includes(key))) throw new Error(refusal);
+function replaceDetails(target: object, details: object, keys: readonly string[], subject: 'scene' | 'shot'): void {
+  // A list or a number has none of the keys, and would remove every detail.
+  if (!isRecord(details))
+    throwDocumentError(`Details of the ${subject}`, 'must stand in braces, { … }. Nothing was changed.');
+  const stray = Object.keys(details).find((key) => !keys.includes(key));
+  if (stray !== undefined) throwDocumentError(stray, `Unsupported ${subject} detail`);
   for (const key of keys) Reflect.deleteProperty(target, key);
   Object.assign(target, details);
 }

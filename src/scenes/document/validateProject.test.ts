@@ -111,6 +111,10 @@ test('edited details replace the old ones, and a broken draft changes nothing', 
   );
   expect(() => applySceneDetails(project, 'tour', 'b', { dataPacks }, {})).toThrow('unknown scene anchor');
   expect(() => applySceneDetails(project, 'tour', 'b', {}, { title: 'x' })).toThrow('Unsupported shot detail');
+  for (const draft of [[], 5, null] as object[]) {
+    expect(() => applySceneDetails(project, 'tour', 'a', {}, draft)).toThrow('must stand in braces');
+    expect(() => applySceneDetails(project, 'tour', 'a', draft, {})).toThrow('must stand in braces');
+  }
   expect(JSON.stringify(project)).toBe(before);
 });
 
