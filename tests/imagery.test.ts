@@ -44,7 +44,7 @@ test('a line leads to its photographs, which can be stepped through and enlarged
     await page.evaluate('performance.getEntriesByType("resource").some((r) => /viewerLibrary/.test(r.name))'),
   ).toBe(false);
   await turn('street-level', true);
-  await clickMiddleUntil(({ sequence }) => sequence.images > 0);
+  await clickMiddleUntil(({ sequence }) => sequence.images > 0 && !sequence.loading);
   await clickMiddleUntil(({ street }) => street.open);
   await expect
     .poll(async () => (await streetState()).street, PATIENCE)

@@ -113,7 +113,7 @@ export function createMapillarySequences({ viewer, context, source, onSelectionC
     select,
     clearSelection: () => show(null),
     rerender: drawCones,
-    stats: () => ({ selectedId, images: images.length, loading: request !== null }),
+    stats: () => ({ selectedId, images: images.length, loading: request.isRunning }),
     destroy(): void {
       stopListening();
       sprites.destroy();
