@@ -1,5 +1,5 @@
 import type { LayerParams } from '../../data/dataLayer.ts';
-import { type CalBadge, type CctvPose, wrapHeadingDelta } from '../../layers/cameras/cctv/model/pose.ts';
+import { CAL_BADGE_LABELS, type CctvPose, wrapHeadingDelta } from '../../layers/cameras/cctv/model/pose.ts';
 import type { CctvCameraState } from '../../layers/cameras/cctv/presenter.ts';
 import { setText } from '../../lib/dom.ts';
 import { element } from '../../lib/element.ts';
@@ -24,12 +24,6 @@ const CCTV_CAL_FIELDS: Readonly<Record<string, CalField>> = {
   height: { label: 'HGT', unit: 'm', decimals: 0, read: (c) => c.mountHeightM, toPatch: (v, base) => ({ heightM: v - base.mountHeightM }) },
   north: { label: 'ΔN', unit: 'm', decimals: 1, read: (c) => c.calibration.offsetNorthM, toPatch: (v) => ({ offsetNorthM: v }) },
   east: { label: 'ΔE', unit: 'm', decimals: 1, read: (c) => c.calibration.offsetEastM, toPatch: (v) => ({ offsetEastM: v }) },
-};
-
-export const CAL_BADGE_LABELS: Readonly<Record<CalBadge, string>> = {
-  calibrated: 'CALIBRATED',
-  curated: 'CURATED',
-  'raw-prior': 'ESTIMATED',
 };
 
 export interface CalibrationActions {

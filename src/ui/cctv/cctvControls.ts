@@ -1,10 +1,10 @@
 import { navigation } from '../../app/navigation.ts';
 import type { CctvLayer } from '../../layers/cameras/cctv/cctvLayer.ts';
-import { isVideoFeedType } from '../../layers/cameras/cctv/model/pose.ts';
+import { CAL_BADGE_LABELS, isVideoFeedType } from '../../layers/cameras/cctv/model/pose.ts';
 import type { CctvCameraState, CctvListEntry, CctvUiState } from '../../layers/cameras/cctv/presenter.ts';
 import { setText } from '../../lib/dom.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
-import { CAL_BADGE_LABELS, type CalibrationActions, CalibrationEditor } from './calibrationEditor.ts';
+import { type CalibrationActions, CalibrationEditor } from './calibrationEditor.ts';
 import { cctvElement, showSwitch } from './cctvElements.ts';
 import { CctvPicture } from './cctvPicture.ts';
 import { CctvSummary, CctvSyncChip } from './cctvProgress.ts';

@@ -1,6 +1,7 @@
 import { Listeners } from '../../../lib/listeners.ts';
 import type { CctvParts, CctvRecord, CctvState } from './cctvState.ts';
 import {
+  CAL_BADGE_LABELS,
   deriveCalBadge,
   headingText,
   isHeadingEstimated,
@@ -133,7 +134,7 @@ function buildSummaryText({ active, records, healthById, showProjection, coverag
     neighbors > 0 ? `OVERLAP ${neighbors} cams` : 'ISOLATED VIEW',
     `PROJ ${showProjection ? 'MONITOR' : 'OFF'}`,
     ...(coverageMode === 'viewshed' ? ['VIEWSHED'] : []),
-    `CAL ${deriveCalBadge(camera).toUpperCase().replace('-', ' ')}`,
+    `CAL ${CAL_BADGE_LABELS[deriveCalBadge(camera)]}`,
     `SRC ${(healthById.get(camera.id)?.sourceKind || camera.feedType).toUpperCase()}`,
     `${viewContextKey(viewpoint).split(':')[0]!.toUpperCase()} CONTEXT`,
   ].join(' · ');

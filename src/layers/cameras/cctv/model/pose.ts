@@ -133,6 +133,12 @@ export function headingText(camera: CctvCamera): string {
   return `HDG ${Math.round(camera.headingDeg)}°${isHeadingEstimated(camera) ? ' (ESTIMATED)' : ''}`;
 }
 
+export const CAL_BADGE_LABELS: Readonly<Record<CalBadge, string>> = {
+  calibrated: 'CALIBRATED',
+  curated: 'CURATED',
+  'raw-prior': 'ESTIMATED',
+};
+
 /** Where the camera's pose comes from. */
 export function deriveCalBadge({ calSource, poseSource }: CctvCamera): CalBadge {
   return calSource === 'manual' ? 'calibrated' : poseSource === 'curated' ? 'curated' : 'raw-prior';
