@@ -23,8 +23,11 @@ test.each([
   [403, 503, '"keyRejected":true'],
   [429, 429, 'error'],
   [200, 502, 'error'],
-])('answers %d with %d, and never with the token', async (status, expected, text) => {
-  const call = serveFeed(mapillary, { fetchImpl: async () => new Response('<html>MLY|secret', { status }), env });
+  [500, 502, 'error'],
+  [500, 503, '"keyRejected":true', '{"error":{"message":"MLY|secret","code":190}}'],
+  [403, 429, 'error', '{"error":{"message":"MLY|secret","code":4}}'],
+])('answers %d with %d, and never with the token', async (status, expected, text, answer = '<html>MLY|secret') => {
+  const call = serveFeed(mapillary, { fetchImpl: async () => new Response(answer, { status }), env });
   const response = await call(TILE);
   const body = await response.text();
   expect([response.status, body.includes(text), body.includes('secret')]).toEqual([expected, true, false]);

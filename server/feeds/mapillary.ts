@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import Pbf from 'pbf';
 import { HttpError } from '../http/httpError.ts';
 import { busyPause } from '../upstream/refusals.ts';
-import { DAY_MS, SECOND_MS, STALE_MS } from '../upstream/upstream.ts';
+import { DAY_MS, SECOND_MS, STALE_MS, type UpstreamAnswer } from '../upstream/upstream.ts';
 import { UpstreamError } from '../upstream/upstreamError.ts';
 import type { Feed } from './feed.ts';
 
@@ -10,6 +10,9 @@ import type { Feed } from './feed.ts';
 const LAYER_FIELD = 3;
 const NAME_FIELD = 1;
 const DRAWN_LAYERS = ['overview', 'sequence'];
+
+/** In the body of an error. The status doesn't tell them apart: a spent allowance can come as 403, a bad token as 500. */
+const ERROR_CODES = { spentAllowance: 4, badToken: 190 };
 
 /** Where Mapillary has street-level photographs, as vector tiles. Its daily allowance is small, so they are kept. */
 export const mapillary: Feed = ({ settings, upstream }) => [
@@ -33,12 +36,12 @@ export const mapillary: Feed = ({ settings, upstream }) => [
           // The centre of a large city takes long and weighs many megabytes.
           timeLimitMs: 25 * SECOND_MS,
           maxBytes: 32 * 1024 ** 2,
-          accept: [404],
+          accept: [400, 401, 403, 404, 500],
           pauseAfter: busyPause,
           freshMs: DAY_MS,
           staleMs: STALE_MS.steady,
           disk: true,
-          read: ({ status, bytes }) => (status === 404 ? new Uint8Array() : keepDrawnLayers(bytes)),
+          read: readCoverage,
         })
         .catch(explainRefusal);
       const headers = { 'content-type': 'application/x-protobuf', 'cache-control': 'private, max-age=86400' };
@@ -51,6 +54,18 @@ function readTile(path: string): string {
   const [z = -1, x = 0, y = 0] = /^(\d+)\/(\d+)\/(\d+)$/.exec(path)?.slice(1).map(Number) ?? [];
   if (((z >= 0 && z <= 5) || (z >= 11 && z <= 14)) && x < 2 ** z && y < 2 ** z) return `${z}/${x}/${y}`;
   throw new HttpError(400, 'Coverage tiles exist for the zoom levels 0 to 5 and 11 to 14.');
+}
+
+function readCoverage({ status, bytes, text }: UpstreamAnswer): Uint8Array<ArrayBuffer> {
+  if (status === 404) return new Uint8Array();
+  if (status < 400) return keepDrawnLayers(bytes);
+  const code = Number(/"code":\s*(\d+)/.exec(text())?.[1]);
+  if (code === ERROR_CODES.spentAllowance) {
+    throw new UpstreamError('refused', 'The allowance for Mapillary is spent for now.', { status: 429 });
+  }
+  throw new UpstreamError('failed', `Mapillary answered ${status}.`, {
+    status: code === ERROR_CODES.badToken ? 401 : status,
+  });
 }
 
 function explainRefusal(error: unknown): never {
