@@ -1,17 +1,9 @@
 import { defaultFetch } from '../app/sources/liveSource.ts';
+import { singleFlight } from '../lib/singleFlight.ts';
 import type { ToolCatalog } from './runtime/toolCatalog.ts';
 
 /** The voice agent's query tools. Their code is fetched at the first call and kept; a failed load is tried again. */
-export function createToolCatalogLoader(): () => Promise<ToolCatalog> {
-  let loading: Promise<ToolCatalog> | null = null;
-  return () => {
-    loading ??= loadToolCatalog().catch((cause: unknown) => {
-      loading = null;
-      throw cause;
-    });
-    return loading;
-  };
-}
+export const createToolCatalogLoader = () => singleFlight(loadToolCatalog, { cooldownMs: 0 });
 
 async function loadToolCatalog(): Promise<ToolCatalog> {
   const [{ catalogForSurface, composeCatalog }, { createToolServices }, { coreTools }] = await Promise.all([

@@ -1,3 +1,5 @@
+import { singleFlight } from '../../lib/singleFlight.ts';
+
 /** Height of the mean sea level above the ellipsoid, in metres, at a place in degrees. */
 interface GeoidModel {
   meanSeaLevel(lat: number, lon: number): number;
@@ -26,8 +28,6 @@ export function createGeoid({
   retryAfterMs = 10_000,
 }: GeoidOptions = {}): Geoid {
   let model: GeoidModel | null = null;
-  let loading: Promise<void> | null = null;
-  let retryAt = Number.POSITIVE_INFINITY;
 
   function geoidHeight(lat: number, lon: number): number {
     if (!model) {
@@ -39,20 +39,12 @@ export function createGeoid({
   }
 
   return Object.freeze({
-    ensureGeoidReady() {
-      if (loading && now() < retryAt) return loading;
-      retryAt = Number.POSITIVE_INFINITY;
-      loading = load().then(
-        (loaded) => {
-          model = loaded;
-        },
-        (error) => {
-          retryAt = now() + retryAfterMs;
-          throw error;
-        },
-      );
-      return loading;
-    },
+    ensureGeoidReady: singleFlight(
+      async () => {
+        model = await load();
+      },
+      { cooldownMs: retryAfterMs, maxCooldownMs: retryAfterMs, now },
+    ),
     geoidHeight,
     orthometricToEllipsoidal: (heightM: number, lat: number, lon: number) => heightM + geoidHeight(lat, lon),
     ellipsoidalToMslDisplayM: (ellipsoidalM: number, geoidM: number) =>

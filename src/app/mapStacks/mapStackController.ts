@@ -2,6 +2,7 @@ import type { Cesium3DTileset, ImageryProvider } from '@cesium/engine';
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { seemsDead } from '../../engine/tileRequests.ts';
+import { Listeners } from '../../lib/listeners.ts';
 import { withoutQueries } from '../../lib/withoutQueries.ts';
 import { createStackCreditDisplay, type StackCreditDisplay } from '../credits/dataCredits.ts';
 import { BaseMap } from './baseMap.ts';
@@ -55,7 +56,7 @@ export class MapStackController {
   readonly #terrain: MapTerrain;
   readonly #credit: StackCreditDisplay;
   readonly #lifetime = new AbortController();
-  readonly #subscribers = new Set<(state: MapStackState) => void>();
+  readonly #subscribers = new Listeners<MapStackState>('[MapStackController] subscriber');
 
   readonly #imagery = new Map<string, Promise<ImageryResult>>();
   readonly #terrains = new Map<string, Promise<TerrainResult>>();
@@ -149,11 +150,7 @@ export class MapStackController {
 
   /** Calls the listener at the end of each switch that no newer one overtook. */
   subscribe(listener: (state: MapStackState) => void): () => void {
-    if (typeof listener !== 'function') return () => {};
-    this.#subscribers.add(listener);
-    return () => {
-      this.#subscribers.delete(listener);
-    };
+    return this.#subscribers.add(listener);
   }
 
   acquireImageryComparison(options?: ImageryComparisonOptions): ImageryComparisonHold {
@@ -216,7 +213,7 @@ export class MapStackController {
     this.#requestRender('map-stack');
     if (!silent) this.#publish(status);
     this.#switching = false;
-    for (const subscriber of [...this.#subscribers]) this.#tell(() => subscriber(this.getState()));
+    this.#subscribers.publish(this.getState());
     return this.getState();
   }
 

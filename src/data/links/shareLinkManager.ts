@@ -6,6 +6,7 @@ import { governorRequestRender } from '../../app/renderGovernor.ts';
 import { type CameraPose, engineViewOf, readCameraPose } from '../../engine/cameraPose.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
+import { Lifetime } from '../../lib/lifetime.ts';
 import { normalizeLabelStrategy } from '../../overlay/labels/labelQuotas.ts';
 import type { LayerState } from '../layerState/layerStateCodec.ts';
 import {
@@ -97,7 +98,7 @@ interface CameraFlight {
 export class ShareLinkManager {
   readonly #viewer: GlobeViewer;
   readonly #options: ShareLinkManagerOptions;
-  readonly #cleanups: (() => void)[];
+  readonly #lifetime = new Lifetime();
   /** What the address will say next of everything that isn't asked for when it is written. */
   #settings: Omit<VisualShareState, 'styleParams'> & { mapStack: string } = {
     style: 'normal',
@@ -126,20 +127,15 @@ export class ShareLinkManager {
   #restorePending = false;
   readonly #authority: RestoreAuthority = { visual: 0, map: 0, panels: new Map() };
   #flight: CameraFlight | null = null;
-  #destroyed = false;
 
   constructor(viewer: GlobeViewer, options: ShareLinkManagerOptions = {}) {
     this.#viewer = viewer;
     this.#options = options;
     const { changed, moveEnd } = viewer.camera;
-    const onHashChange = ({ newURL }: HashChangeEvent) => this.#openLink(newURL);
-    window.addEventListener('hashchange', onHashChange);
-    this.#cleanups = [
-      () => window.removeEventListener('hashchange', onHashChange),
-      listenToScene(changed, 'Share link', () => this.#scheduleUpdate()),
-      // The engine reports only large steps as changes, so the end of a move tells of the small ones: half a second late.
-      listenToScene(moveEnd, 'Share link', () => this.#updateHash()),
-    ];
+    this.#lifetime.listen(window, 'hashchange', ({ newURL }) => this.#openLink(newURL));
+    this.#lifetime.add(listenToScene(changed, 'Share link', () => this.#scheduleUpdate()));
+    // The engine reports only large steps as changes, so the end of a move tells of the small ones: half a second late.
+    this.#lifetime.add(listenToScene(moveEnd, 'Share link', () => this.#updateHash()));
   }
 
   /** The view that the page was opened with doesn't stand yet. */
@@ -161,7 +157,7 @@ export class ShareLinkManager {
    * the camera has arrived or was taken over.
    */
   async applyState(state: InitialShareState | null, ticket: NavigationTicket | null): Promise<ShareApplyResult> {
-    if (this.#destroyed || !state) return { succeeded: false, reason: 'unavailable' };
+    if (this.#lifetime.destroyed || !state) return { succeeded: false, reason: 'unavailable' };
     const flight = ticket ? this.#flyTo(state, ticket) : 'skipped';
 
     const { lat, lon, alt, heading, pitch, roll, mapStack, panelState, restoreAuthority, ...others } = state;
@@ -186,7 +182,7 @@ export class ShareLinkManager {
       visual: visualIsCurrent ? done : 'superseded',
       map: mapIsCurrent ? done : 'superseded',
       panels: panels ? done : panelState ? 'superseded' : 'skipped',
-      succeeded: !this.#destroyed,
+      succeeded: !this.#lifetime.destroyed,
     };
   }
 
@@ -270,13 +266,12 @@ export class ShareLinkManager {
   }
 
   destroy(): void {
-    if (this.#destroyed) return;
-    this.#destroyed = true;
+    if (this.#lifetime.destroyed) return;
+    this.#lifetime.destroy();
     clearTimeout(this.#timer);
     const flight = this.#flight;
     flight?.settle('destroyed');
     if (flight?.ticket.isCurrent()) this.#options.cancelOwnedNavigation?.();
-    for (const cleanup of this.#cleanups) cleanup();
     this.#readLayerState = this.#readPanelState = this.#readStyleParams = null;
   }
 
@@ -289,7 +284,7 @@ export class ShareLinkManager {
   }
 
   #scheduleUpdate(): void {
-    if (this.#destroyed || this.#restorePending) return;
+    if (this.#lifetime.destroyed || this.#restorePending) return;
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.#updateHash(), SHARE_HASH_DEBOUNCE_MS);
   }
@@ -303,7 +298,7 @@ export class ShareLinkManager {
   }
 
   #buildHashParams(): URLSearchParams | null {
-    const pose = this.#destroyed ? null : readCameraPose(this.#viewer.camera);
+    const pose = this.#lifetime.destroyed ? null : readCameraPose(this.#viewer.camera);
     if (!pose) return null;
     const view: SharedView = {
       ...pose,
@@ -320,7 +315,7 @@ export class ShareLinkManager {
     const { terrain } = this.#options;
     const { lat, lon, alt, ...direction } = reachablePose(shared);
     const height = terrain ? await heightAboveGround(terrain, { lat, lon, heightM: alt }) : alt;
-    if (this.#destroyed) return 'destroyed';
+    if (this.#lifetime.destroyed) return 'destroyed';
     if (!ticket.isCurrent()) return 'superseded';
     const { camera } = this.#viewer;
     const pose = engineViewOf({ lat, lon, alt: height, ...direction });

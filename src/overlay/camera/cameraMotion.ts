@@ -5,6 +5,7 @@ import { isCameraFlying } from '../../engine/cameraState.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { clamp } from '../../lib/clamp.ts';
+import { Lifetime } from '../../lib/lifetime.ts';
 import type { RouteProgress } from './routeFlight.ts';
 import { MAX_STEP_S, takeCamera } from './takeCamera.ts';
 
@@ -49,7 +50,7 @@ export type OrbitTargetResolver = (viewer: GlobeViewer) => Cartesian3 | null | u
 let viewer: GlobeViewer | null = null;
 let resolveOrbitTarget: OrbitTargetResolver = () => undefined;
 let monotonicMs = () => performance.now();
-let cleanups: (() => void)[] = [];
+let lifetime = new Lifetime();
 
 let active: { motion: CameraMotion; motionId: number; lastMs: number | null; release: () => void } | null = null;
 let motionCounter = 0;
@@ -65,20 +66,17 @@ export function initCameraVerbs(
     return;
   }
   interruptCameraMotion('replaced');
-  for (const cleanUp of cleanups.splice(0)) cleanUp();
+  lifetime.destroy();
+  lifetime = new Lifetime();
   viewer = nextViewer;
   resolveOrbitTarget = resolver ?? (() => undefined);
   monotonicMs = now;
 
-  const lifetime = new AbortController();
   const takeOver = () => void interruptCameraMotion('manual-input');
   for (const type of ['pointerdown', 'wheel']) {
-    nextViewer.canvas.addEventListener(type, takeOver, { passive: true, signal: lifetime.signal });
+    lifetime.listen(nextViewer.canvas, type, takeOver, { passive: true });
   }
-  cleanups = [
-    () => lifetime.abort(),
-    listenToScene(nextViewer.clock.onTick, 'The camera motion', () => cameraMotionTick(nextViewer)),
-  ];
+  lifetime.add(listenToScene(nextViewer.clock.onTick, 'The camera motion', () => cameraMotionTick(nextViewer)));
 }
 
 /** The viewer whose camera the motions drive, and the point in the middle of its screen. */

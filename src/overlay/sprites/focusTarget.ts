@@ -1,6 +1,7 @@
 import { Cartesian2, Cartesian3, SceneTransforms } from '@cesium/engine';
 import { frameNumberOf } from '../../engine/frames.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { Listeners } from '../../lib/listeners.ts';
 import { type FocusParams, mergeFocusParams } from './focusParams.ts';
 
 /** Where the followed subject stands on the screen. There is at most one. */
@@ -29,7 +30,7 @@ export interface FocusSubject {
 }
 
 let target: FocusTarget | null = null;
-const appearListeners = new Set<(target: FocusTarget) => void>();
+const appearListeners = new Listeners<FocusTarget>('[focus] appear listener');
 const windowPoint = new Cartesian2();
 
 export function getFocusTarget(): FocusTarget | null {
@@ -70,7 +71,7 @@ export function publishFocusTargetFromCachedPosition({
     cameraDistance: Cartesian3.distance(camera.positionWC, displayPosition),
     frameNumber: frameNumberOf(scene),
   };
-  if (isNew) announce(target);
+  if (isNew) appearListeners.publish(target);
   return target;
 }
 
@@ -83,16 +84,5 @@ export function clearFocusTarget(ownerLayer?: string | null, id: string | number
 
 /** Layers that pause their pass while there is nothing to dim resume on it. */
 export function onFocusTargetAppear(listener: (target: FocusTarget) => void): () => void {
-  appearListeners.add(listener);
-  return () => void appearListeners.delete(listener);
-}
-
-function announce(appeared: FocusTarget): void {
-  for (const listener of [...appearListeners]) {
-    try {
-      listener(appeared);
-    } catch (error) {
-      console.error('[focus] appear listener error:', error);
-    }
-  }
+  return appearListeners.add(listener);
 }

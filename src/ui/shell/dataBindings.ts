@@ -45,7 +45,6 @@ export class DataBindings {
   #dataManager: DataManager | null = null;
   #unsubscribe = () => {};
   #hearsSelections = false;
-  readonly #cleanups: (() => void)[] = [];
 
   constructor(options: DataBindingsOptions) {
     this.#options = options;
@@ -58,9 +57,9 @@ export class DataBindings {
   /** From now on a layer that takes the camera ends whatever moves it or waits to, and a gesture ends a flight. */
   observeCamera(): void {
     const { viewer, navigation } = this.#options;
-    this.#cleanups.push(
-      endFlightsOnGesture(viewer),
-      listenForWorldFocusRequests(viewer),
+    this.#lifetime.add(endFlightsOnGesture(viewer));
+    this.#lifetime.add(listenForWorldFocusRequests(viewer));
+    this.#lifetime.add(
       listenToScene(viewer.trackedEntityChanged, 'navigation', (entity) => {
         if (entity) navigation.stampNavigation({ cancelPendingSelection: false });
       }),
@@ -96,7 +95,6 @@ export class DataBindings {
 
   stop(): void {
     this.#lifetime.destroy();
-    for (const cleanUp of this.#cleanups.splice(0)) cleanUp();
   }
 
   disconnect(): void {

@@ -2,6 +2,7 @@ import { Math as EngineMath } from '@cesium/engine';
 import { navigation } from '../../app/navigation.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
+import { Lifetime } from '../../lib/lifetime.ts';
 import { createOrbitPoseAnimator, type OrbitPose, readOrbitPose } from './orbitPose.ts';
 
 const TILTED_PITCH = EngineMath.toRadians(-35);
@@ -27,7 +28,7 @@ export function createCameraOrientationControls({
 }: CameraOrientationControlsOptions): CameraOrientationControls {
   const tiltButton = document.getElementById('tilt-map-view');
   const northButton = document.getElementById('north-up-view');
-  const lifetime = new AbortController();
+  const lifetime = new Lifetime();
   const animator = createOrbitPoseAnimator(viewer);
   let isTilted = false;
   let shown: { isTilted?: boolean; heading?: number } = {};
@@ -81,26 +82,20 @@ export function createCameraOrientationControls({
     if (turn(({ pitch }) => ({ heading: 0, pitch }))) showToast('North up');
   }
 
-  const { signal } = lifetime;
-  tiltButton?.addEventListener('click', toggleTilt, { signal });
-  northButton?.addEventListener('click', turnNorth, { signal });
+  lifetime.listen(tiltButton, 'click', toggleTilt);
+  lifetime.listen(northButton, 'click', turnNorth);
   for (const type of ['pointerdown', 'wheel']) {
-    viewer.canvas.addEventListener(type, animator.cancel, { signal, passive: true });
+    lifetime.listen(viewer.canvas, type, animator.cancel, { passive: true });
   }
-  const removers = [
-    listenToScene(viewer.scene.preRender, 'Compass', show),
-    listenToScene(viewer.camera.moveEnd, 'Tilt button', refreshTilt),
-    listenToScene(viewer.trackedEntityChanged, 'Camera turn', animator.cancel),
-  ];
+  lifetime.add(listenToScene(viewer.scene.preRender, 'Compass', show));
+  lifetime.add(listenToScene(viewer.camera.moveEnd, 'Tilt button', refreshTilt));
+  lifetime.add(listenToScene(viewer.trackedEntityChanged, 'Camera turn', animator.cancel));
+  lifetime.add(animator.cancel);
   refreshTilt();
 
   return {
     cancel: animator.cancel,
-    destroy() {
-      lifetime.abort();
-      animator.cancel();
-      for (const remove of removers) remove();
-    },
+    destroy: () => lifetime.destroy(),
   };
 }
 

@@ -4,6 +4,7 @@ import type { LayerServices } from '../../../data/layerServices.ts';
 import { isExplicitLayerStateOrigin } from '../../../data/layerState/registry.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
+import { Lifetime } from '../../../lib/lifetime.ts';
 import { isClickGesture, isShortTravelGesture } from '../../../overlay/picking/clickGesture.ts';
 import type { TrackedEntity } from '../../../overlay/selection/trackedEntity.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
@@ -35,7 +36,7 @@ export function createTracking({ state, motion, following, terms, isShown, isCoc
   const { layerId } = state.rules;
   const { follow, sourceUnavailable } = { follow: following.follow, ...terms };
   const wish = createTrackingWish({ state, isShown, follow, sourceUnavailable });
-  let cleanups: (() => void)[] = [];
+  let listening: Lifetime | null = null;
 
   function choose(aircraft: Aircraft | null, origin: ChangeOrigin): void {
     wish.cancel();
@@ -54,8 +55,9 @@ export function createTracking({ state, motion, following, terms, isShown, isCoc
 
   /** Clicks, Escape, and whoever else takes the camera. */
   function listen(viewer: GlobeViewer): void {
-    if (cleanups.length > 0) return;
-    cleanups = [
+    if (listening) return;
+    listening = new Lifetime();
+    listening.add(
       clicks.listenForGlobeClicks(viewer, {
         layerId,
         owns: (id) => fleet.has(addressOf(id)),
@@ -68,18 +70,18 @@ export function createTracking({ state, motion, following, terms, isShown, isCoc
           if (state.trackedId !== null && !isCockpit() && isClickGesture(gesture)) choose(null, 'user');
         },
       }),
+    );
+    listening.add(
       listenToScene(viewer.trackedEntityChanged, `${state.rules.name} tracking`, () => {
         const other = viewer.trackedEntity as TrackedEntity | undefined;
         if (state.trackedId === null || !other || other === following.getEntity()) return;
         const origin = (other.zlmSelectionOrigin as ChangeOrigin | undefined) ?? 'programmatic';
         following.release({ origin, keepsCamera: true });
       }),
-    ];
-    const onKey = (event: KeyboardEvent) => {
+    );
+    listening.listen(document, 'keydown', (event) => {
       if (event.key === 'Escape' && !event.defaultPrevented && state.trackedId !== null) choose(null, 'user');
-    };
-    document.addEventListener('keydown', onKey);
-    cleanups.push(() => document.removeEventListener('keydown', onKey));
+    });
   }
 
   /** The followed aircraft's entity has an id of its own, since another layer may know the same aircraft. */
@@ -90,7 +92,8 @@ export function createTracking({ state, motion, following, terms, isShown, isCoc
   return Object.freeze({
     listen,
     stopListening(): void {
-      for (const cleanUp of cleanups.splice(0)) cleanUp();
+      listening?.destroy();
+      listening = null;
     },
     wish,
 
