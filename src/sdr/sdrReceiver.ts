@@ -1,6 +1,7 @@
 import { clamp } from '../lib/clamp.ts';
 import { Listeners } from '../lib/listeners.ts';
 import { type SafeStorage, safeStorage } from '../lib/storage.ts';
+import { withTimeout } from '../lib/withTimeout.ts';
 import { createDecoderLink, type DecoderLink, type DecoderWorker, startSdrWorker } from './decoder/decoderLink.ts';
 import type { AdsbReport, DecoderReport, FmReport } from './decoder/protocol.ts';
 import { type AudioOutput, createAudioOutput } from './fm/audioOutput.ts';
@@ -26,7 +27,6 @@ import {
 import { createDeviceChooser, type DeviceChooser, identityOf, isSameDevice } from './usb/deviceChoice.ts';
 import { type ProviderFactory, pageUsb, rtlSdrProvider, type UsbAccess } from './usb/driver.ts';
 import { type OpenDongle, UsbOwnership } from './usb/usbOwnership.ts';
-import { withTimeout } from './withTimeout.ts';
 
 /** 16 ms. */
 export const BLOCK_SAMPLES = 32_768;

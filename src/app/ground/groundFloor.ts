@@ -1,4 +1,5 @@
 import type { LatLon } from '../../../contract/geo.ts';
+import { pause } from '../../lib/abort.ts';
 import type { TerrainHeights } from './terrainHeights.ts';
 
 /** How far above the floor an object stands. */
@@ -164,12 +165,7 @@ export function createGroundFloor({ terrain, signal }: GroundFloorOptions) {
 
     /** The same for someone who waits: settles after 1.2 s at the latest. */
     async resolveGroundFloorCellsBounded(points: readonly LatLon[]): Promise<void> {
-      let timer: ReturnType<typeof setTimeout> | undefined;
-      const deadline = new Promise<void>((resolve) => {
-        timer = setTimeout(resolve, FLOOR_RESOLVE_DEADLINE_MS);
-      });
-      await Promise.race([resolveGroundFloorCells(points), deadline]);
-      clearTimeout(timer);
+      await Promise.race([resolveGroundFloorCells(points), pause(FLOOR_RESOLVE_DEADLINE_MS)]);
     },
 
     /** Resolves floors in the background. What is asked for during a request goes into the next one, together. */

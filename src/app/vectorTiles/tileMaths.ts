@@ -1,4 +1,5 @@
 import { type LonLat, METRES_PER_DEGREE, radians } from '../../../contract/geo.ts';
+import { clamp } from '../../lib/clamp.ts';
 
 /** One square of the usual web map; `y` counts from the north. */
 export interface Tile {
@@ -51,7 +52,7 @@ export function tilesForBounds(bounds: Bounds | null | undefined, zoom = 12, { m
 /** Places beyond the map's edge belong to the tiles along it. */
 function tileAt(lon: number, lat: number, z: number): Tile {
   const count = 2 ** z;
-  const inside = (index: number) => Math.min(count - 1, Math.max(0, Math.floor(index)));
+  const inside = (index: number) => clamp(Math.floor(index), 0, count - 1);
   const northing = Math.asinh(Math.tan(radians(lat))) / Math.PI;
   return { z, x: inside(((lon + 180) / 360) * count), y: inside(((1 - northing) / 2) * count) };
 }

@@ -1,3 +1,5 @@
+import { clamp } from '../../lib/clamp.ts';
+
 /** Named filters and how links write them. */
 const RADIO_FILTER_CODES: Readonly<Record<string, string>> = Object.freeze({
   all: 'a',
@@ -34,5 +36,5 @@ export function decodeRadioFilter(code: string): string | null {
 export function normalizeRadioVolume(value: unknown): number | null {
   const isNumeric = value === null || ['number', 'string', 'boolean'].includes(typeof value);
   const volume = isNumeric ? Number(value) : Number.NaN;
-  return Number.isFinite(volume) ? Math.round(Math.min(1, Math.max(0, volume)) * 100) / 100 : null;
+  return Number.isFinite(volume) ? Math.round(clamp(volume, 0, 1) * 100) / 100 : null;
 }

@@ -6,6 +6,7 @@ import {
   HeightReference,
   type JulianDate,
 } from '@cesium/engine';
+import { clamp } from '../../lib/clamp.ts';
 
 export const ANNOTATION_COLORS = Object.freeze({
   primary: '#8be9ff',
@@ -41,7 +42,7 @@ export function tint(
 ): CallbackProperty {
   return new CallbackProperty((_time: JulianDate | undefined, result?: Color) => {
     const color = Color.clone(base, result);
-    color.alpha = Math.min(1, Math.max(0, (spec.alpha ?? 1) * share * (pulsing ? pulse(performance.now()) : 1)));
+    color.alpha = clamp((spec.alpha ?? 1) * share * (pulsing ? pulse(performance.now()) : 1), 0, 1);
     return color;
   }, false);
 }

@@ -1,6 +1,7 @@
 import { Cartographic } from '@cesium/engine';
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { scheduleIdle } from '../../lib/scheduleIdle.ts';
 import { pickScreenCenter, toLatLon } from './screenPicks.ts';
 
 const REUSE_MS = 2_500;
@@ -45,10 +46,8 @@ export function installViewTargetPrewarm(viewer: GlobeViewer): void {
       hasFailed = true;
     }
   };
-  const whenIdle = () =>
-    'requestIdleCallback' in globalThis ? requestIdleCallback(prewarm, { timeout: 500 }) : prewarm();
   viewer.camera.moveEnd.addEventListener(() => {
     clearTimeout(timer);
-    timer = setTimeout(whenIdle, PREWARM_DELAY_MS);
+    timer = setTimeout(() => scheduleIdle(prewarm, 500), PREWARM_DELAY_MS);
   });
 }

@@ -1,5 +1,5 @@
+import { withTimeout } from '../../lib/withTimeout.ts';
 import { AUDIO_RATE } from '../tunerSettings.ts';
-import { withTimeout } from '../withTimeout.ts';
 import { AUDIO_PROCESSOR_NAME, type AudioMessage } from './audioQueue.ts';
 import workletUrl from './audioWorklet.ts?worker&url';
 

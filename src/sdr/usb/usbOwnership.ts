@@ -1,4 +1,4 @@
-import { withTimeout } from '../withTimeout.ts';
+import { withTimeout } from '../../lib/withTimeout.ts';
 import type { DriverDevice, ProviderFactory, UsbDevice } from './driver.ts';
 
 export interface OpenDongle {

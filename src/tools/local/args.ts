@@ -1,3 +1,4 @@
+import { clamp } from '../../lib/clamp.ts';
 /** Readers for arguments that nobody has checked. */
 
 export function textOf(value: unknown): string {
@@ -21,7 +22,7 @@ export function numberOf(value: unknown): number | undefined {
 
 export function clampedOf(value: unknown, min: number, max: number): number | undefined {
   const number = numberOf(value);
-  return number === undefined ? undefined : Math.min(max, Math.max(min, number));
+  return number === undefined ? undefined : clamp(number, min, max);
 }
 
 export function flagOf(value: unknown): boolean | undefined {

@@ -1,5 +1,6 @@
 import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
 import type { FloorCell, GroundFloor } from '../../../app/ground/groundFloor.ts';
+import { clamp } from '../../../lib/clamp.ts';
 import { flatDistanceM } from '../../../lib/flatEarth.ts';
 
 /** A floor serves so far from where it was found. */
@@ -126,7 +127,7 @@ export class DisplayFloor {
       return floorM;
     }
     const share = 1 - Math.exp(-(nowMs - this.#settledAtMs) / SETTLE_TIME_MS);
-    this.#settlingM += (floorM - this.#settlingM) * Math.min(MAX_SETTLE_STEP, Math.max(0, share));
+    this.#settlingM += (floorM - this.#settlingM) * clamp(share, 0, MAX_SETTLE_STEP);
     this.#settledAtMs = nowMs;
     if (this.#settlingM - floorM < SETTLED_M) {
       this.#settlingM = null;

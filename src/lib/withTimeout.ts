@@ -1,4 +1,4 @@
-/** For USB and audio calls, which can't be cancelled and may never answer. */
+/** For calls that can't be cancelled and may never answer, such as those to USB devices. */
 export async function withTimeout<T>(promise: Promise<T>, timeoutMs: number, text: string): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<never>((_, reject) => {
