@@ -1,11 +1,12 @@
 import { Worker } from 'node:worker_threads';
 import type { WorkerJob, WorkerReply } from './workerMain.ts';
 
+/** Then an idle thread ends, which frees the memory that its work took. */
+const IDLE_MS = 30_000;
+
 export interface InWorkerOptions {
   /** A call that takes longer ends the thread, and with it every call that waits for it. */
   timeLimitMs?: number;
-  /** An idle thread ends after this long, which frees the memory that its work took. */
-  idleMs?: number;
 }
 
 /** Calls an exported function by name. Arguments and results are copied, so they must be plain data or bytes. */
@@ -33,13 +34,11 @@ class Thread {
   readonly #worker: Worker;
   readonly #waiting = new Map<number, { resolve(result: unknown): void; reject(error: unknown): void }>();
   readonly #timeLimitMs: number;
-  readonly #idleMs: number;
   #lastId = 0;
   #idleTimer?: NodeJS.Timeout;
 
-  constructor(module: URL, { timeLimitMs = 60_000, idleMs = 30_000 }: InWorkerOptions) {
+  constructor(module: URL, { timeLimitMs = 60_000 }: InWorkerOptions) {
     this.#timeLimitMs = timeLimitMs;
-    this.#idleMs = idleMs;
     this.#worker = new Worker(START, { eval: true, execArgv: [], workerData: module.href });
     this.#worker.on('message', (reply: WorkerReply) => {
       const caller = this.#waiting.get(reply.id);
@@ -63,7 +62,7 @@ class Thread {
     } finally {
       clearTimeout(limit);
       this.#waiting.delete(id);
-      if (this.#waiting.size === 0) this.#idleTimer = setTimeout(() => this.#end(), this.#idleMs).unref();
+      if (this.#waiting.size === 0) this.#idleTimer = setTimeout(() => this.#end(), IDLE_MS).unref();
     }
   }
 

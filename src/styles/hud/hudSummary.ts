@@ -1,6 +1,7 @@
 import { HUD_SUMMARY_NOT_CONFIGURED } from '../../../contract/core.ts';
 import type { RequestResult, RequestServices } from '../../app/serverClient/requestServices.ts';
 import type { FeedProvenance } from '../../data/feedProvenance.ts';
+import { NewestRequest } from '../../lib/newestRequest.ts';
 import { AWAITING_TELEMETRY, troubleOf } from './localSummary.ts';
 
 const REQUEST_TIMEOUT_MS = 5000;
@@ -27,7 +28,7 @@ export class HudSummary {
   /** Grows with every change of the view or the layers. An answer about an older one is dropped. */
   #revision = 0;
   #lastSignature = '';
-  #request: AbortController | null = null;
+  readonly #request = new NewestRequest();
   #typing: ReturnType<typeof setInterval> | undefined;
 
   constructor(options: HudSummaryOptions) {
@@ -58,40 +59,37 @@ export class HudSummary {
       this.#dirty = false;
       return;
     }
-    if (this.#request) return;
+    if (this.#request.isRunning) return;
     if (force) this.showLocal();
     this.#dirty = false;
     this.#lastSignature = signature;
 
-    const request = new AbortController();
-    this.#request = request;
-    const timer = setTimeout(() => request.abort(), REQUEST_TIMEOUT_MS);
+    const { signal: ended, finish } = this.#request.start();
+    const signal = AbortSignal.any([ended, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]);
     try {
       summaryPolicy?.onRequest?.();
-      const reply = await this.#options.summaryService.summarize(body, { signal: request.signal });
+      const reply = await this.#options.summaryService.summarize(body, { signal });
       if (revision !== this.#revision) return;
       const sentence = readSentence(reply);
       if (sentence && namesTheTrouble(sentence, body.feedProvenance)) this.#show(sentence, typed);
       else this.showLocal({ typed });
     } catch (error) {
-      if (this.#request !== request) return; // destroyed
-      if (!request.signal.aborted) {
+      if (ended.aborted) return; // destroyed
+      if (!signal.aborted) {
         console.warn('[HUD] AI summary unavailable:', error);
         this.#lastSignature = '';
         this.markDirty();
       }
       this.showLocal({ typed });
     } finally {
-      clearTimeout(timer);
-      this.#request = null;
+      finish();
     }
   }
 
   destroy(): void {
     this.markDirty();
     clearInterval(this.#typing);
-    this.#request?.abort();
-    this.#request = null;
+    this.#request.cancel();
   }
 
   async #buildBody() {
