@@ -1,5 +1,5 @@
 import { messageOf } from '../../../contract/messageOf.ts';
-import { isAbort, joinSignals } from '../../lib/abort.ts';
+import { isAbort, joinSignals, raceWithAbort } from '../../lib/abort.ts';
 import { callHook } from './hookCalls.ts';
 import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
 import { readStats, refreshErrorFromStats } from './layerStats.ts';
@@ -67,7 +67,7 @@ export class LayerRefresh {
   /** Runs a refresh that starts after this call, so that it knows of everything up to now. */
   async request(signal?: AbortSignal | null): Promise<boolean> {
     while (this.refreshing && !signal?.aborted) {
-      await settledOrAborted(this.returned, joinSignals(signal, this.#running.signal)!);
+      await raceWithAbort(this.returned, joinSignals(signal, this.#running.signal)).catch(() => {});
     }
     return this.run(signal);
   }
@@ -165,16 +165,4 @@ export class LayerRefresh {
     }, waitMs);
     this.#retryMs *= 2;
   }
-}
-
-function settledOrAborted(work: Promise<unknown>, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const done = () => {
-      signal.removeEventListener('abort', done);
-      resolve();
-    };
-    if (signal.aborted) return resolve();
-    signal.addEventListener('abort', done);
-    work.then(done, done);
-  });
 }
