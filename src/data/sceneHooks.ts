@@ -2,17 +2,11 @@ import type { CameraPose } from '../engine/cameraPose.ts';
 
 /** What the scene director and a layer that takes part in scenes know of each other. */
 
-/** Tells whether a shot load or a run has been cancelled. */
-export interface SceneToken {
-  readonly cancelled: boolean;
-  readonly signal?: AbortSignal;
-}
-
 /** What a layer may offer to the director. */
 export interface SceneLayerHooks {
   attachSceneController?(controller: SceneController | null): void;
-  /** Lets the layer play the shot's media; without an argument it stops them. */
-  setSceneMediaPlayback?(playback?: { sceneId: string; shotId: string; token: SceneToken }): void;
+  /** Lets the layer play the shot's media; without an argument it stops them. The signal ends the shot's load or the run. */
+  setSceneMediaPlayback?(playback?: { sceneId: string; shotId: string; signal: AbortSignal }): void;
   /** A run stays on the shot while the answer is pending, for 20 s at most. */
   getSceneShotMediaHold?(beatId: string | undefined): SceneMediaHold | null;
   cancelSceneMotion?(): void;

@@ -1,5 +1,4 @@
 import { wrapLongitude } from '../../../contract/geo.ts';
-import type { SceneToken } from '../../data/sceneHooks.ts';
 import type { CameraPose } from '../../engine/cameraPose.ts';
 import { clamp } from '../../lib/clamp.ts';
 import {
@@ -20,10 +19,6 @@ export interface CameraMove {
 export interface CameraMovePlayerOptions {
   /** False ends the move. */
   applyPose(pose: CameraPose): unknown;
-}
-
-export function isCancelled(token: SceneToken): boolean {
-  return token.cancelled || Boolean(token.signal?.aborted);
 }
 
 export function resolveShotCamera(scene: SceneRecord, camera: ShotCamera): CameraPose {
@@ -69,9 +64,9 @@ export function createCameraMovePlayer({ applyPose }: CameraMovePlayerOptions) {
   let destroyed = false;
 
   /** True when the move reached its end. */
-  function play(move: CameraMove, token: SceneToken): Promise<boolean> {
+  function play(move: CameraMove, signal: AbortSignal): Promise<boolean> {
     stopCurrent?.();
-    if (destroyed || isCancelled(token)) return Promise.resolve(false);
+    if (destroyed || signal.aborted) return Promise.resolve(false);
     if (!Number.isFinite(move.durationSec) || move.durationSec <= 0)
       throw new RangeError('Camera move duration must be positive');
     return new Promise((resolve, reject) => {
@@ -81,14 +76,14 @@ export function createCameraMovePlayer({ applyPose }: CameraMovePlayerOptions) {
         if (stopCurrent !== stop) return;
         stopCurrent = null;
         if (frame !== undefined) cancelAnimationFrame(frame);
-        token.signal?.removeEventListener('abort', stop);
+        signal.removeEventListener('abort', stop);
         settle();
       };
       const stop = (): void => finish(() => resolve(false));
       const step = () => {
         try {
           const fraction = (performance.now() - startedAt) / (move.durationSec * 1000);
-          if (isCancelled(token) || applyPose(interpolateCameraMove(move, fraction)) === false) stop();
+          if (signal.aborted || applyPose(interpolateCameraMove(move, fraction)) === false) stop();
           else if (fraction >= 1) finish(() => resolve(true));
           // Applying a pose may itself have ended the move.
           else if (stopCurrent === stop) frame = requestAnimationFrame(step);
@@ -97,7 +92,7 @@ export function createCameraMovePlayer({ applyPose }: CameraMovePlayerOptions) {
         }
       };
       stopCurrent = stop;
-      token.signal?.addEventListener('abort', stop);
+      signal.addEventListener('abort', stop);
       step();
     });
   }

@@ -1,6 +1,4 @@
-import type { SceneToken } from '../../data/sceneHooks.ts';
 import type { SceneRecord, SceneShot } from '../document/sceneProject.ts';
-import { isCancelled } from './cameraMove.ts';
 
 const PLAYLIST_STEPS = [
   'selectShot',
@@ -20,12 +18,12 @@ export interface PlaylistEntry {
 export interface StepContext extends PlaylistEntry {
   readonly index: number;
   readonly total: number;
-  readonly token: SceneToken;
+  readonly signal: AbortSignal;
 }
 
 export interface PlaylistAdapter extends Record<(typeof PLAYLIST_STEPS)[number], (step: StepContext) => unknown> {
-  /** Without a token it can't be cancelled. */
-  releaseScene(scene: SceneRecord, token?: SceneToken): Promise<boolean>;
+  /** Without a signal it can't be cancelled. */
+  releaseScene(scene: SceneRecord, signal?: AbortSignal): Promise<boolean>;
   complete(): void;
 }
 
@@ -47,30 +45,30 @@ export function buildPlaybackQueue(
 export async function runShotPlaylist(
   queue: readonly PlaylistEntry[],
   {
-    token,
+    signal,
     adapter,
     previousScene,
     releaseOnFinish = true,
-  }: { token: SceneToken; adapter: PlaylistAdapter; previousScene?: SceneRecord; releaseOnFinish?: boolean },
+  }: { signal: AbortSignal; adapter: PlaylistAdapter; previousScene?: SceneRecord; releaseOnFinish?: boolean },
 ): Promise<{ status: 'completed' | 'cancelled'; completedShots: number }> {
   if (previousScene && previousScene.id !== queue[0]?.scene.id) {
-    const hasLeft = await adapter.releaseScene(previousScene, token);
-    if (!hasLeft && !isCancelled(token)) throw new Error(`Could not leave scene: ${previousScene.title}`);
+    const hasLeft = await adapter.releaseScene(previousScene, signal);
+    if (!hasLeft && !signal.aborted) throw new Error(`Could not leave scene: ${previousScene.title}`);
   }
   let current: SceneRecord | undefined;
   let completedShots = 0;
   try {
     for (const [index, entry] of queue.entries()) {
-      if (isCancelled(token)) break;
+      if (signal.aborted) break;
       if (current && current !== entry.scene) await adapter.releaseScene(current);
       current = entry.scene;
       for (const step of PLAYLIST_STEPS) {
-        if (!isCancelled(token)) await adapter[step]({ ...entry, index, total: queue.length, token });
+        if (!signal.aborted) await adapter[step]({ ...entry, index, total: queue.length, signal });
       }
-      if (!isCancelled(token)) completedShots += 1;
+      if (!signal.aborted) completedShots += 1;
     }
-    if (!isCancelled(token)) adapter.complete();
-    return { status: isCancelled(token) ? 'cancelled' : 'completed', completedShots };
+    if (!signal.aborted) adapter.complete();
+    return { status: signal.aborted ? 'cancelled' : 'completed', completedShots };
   } finally {
     if (releaseOnFinish && current) await adapter.releaseScene(current);
   }

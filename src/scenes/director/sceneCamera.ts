@@ -1,13 +1,12 @@
 import { EasingFunction } from '@cesium/engine';
 import { navigation } from '../../app/navigation.ts';
-import type { SceneToken } from '../../data/sceneHooks.ts';
 import { type CameraPose, engineViewOf } from '../../engine/cameraPose.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { cancelClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { protectFlight } from '../../overlay/camera/globeGesture.ts';
 import { MIN_FLIGHT_SEC, type SceneRecord, type SceneShot } from '../document/sceneProject.ts';
-import { createCameraMovePlayer, isCancelled, resolveShotCamera, shotCameraMove } from './cameraMove.ts';
+import { createCameraMovePlayer, resolveShotCamera, shotCameraMove } from './cameraMove.ts';
 import type { SceneShell } from './sceneShell.ts';
 
 /** A flight that the engine never ends, as in a hidden tab, counts as over so long after its time. */
@@ -66,13 +65,13 @@ export class SceneCamera {
   }
 
   /** Resolves when the camera has arrived or stopped. */
-  async flyToShot(scene: SceneRecord, shot: SceneShot, durationSec: number, token: SceneToken): Promise<void> {
+  async flyToShot(scene: SceneRecord, shot: SceneShot, durationSec: number, signal: AbortSignal): Promise<void> {
     // A contact that was clicked during the last shot would pull the camera along.
-    if (this.#options.viewer.trackedEntity && !isCancelled(token)) this.claim();
+    if (this.#options.viewer.trackedEntity && !signal.aborted) this.claim();
     const move = shotCameraMove(scene, shot);
-    if (!move) return this.#fly(resolveShotCamera(scene, shot.camera), Math.max(MIN_FLIGHT_SEC, durationSec), token);
-    const hasArrived = await this.#player.play({ ...move, durationSec }, token);
-    if (!hasArrived && !isCancelled(token) && !this.#lifetime.destroyed) this.#options.stop('Camera move interrupted');
+    if (!move) return this.#fly(resolveShotCamera(scene, shot.camera), Math.max(MIN_FLIGHT_SEC, durationSec), signal);
+    const hasArrived = await this.#player.play({ ...move, durationSec }, signal);
+    if (!hasArrived && !signal.aborted && !this.#lifetime.destroyed) this.#options.stop('Camera move interrupted');
   }
 
   cancelMove(): void {
@@ -89,8 +88,8 @@ export class SceneCamera {
     this.#player.destroy();
   }
 
-  async #fly(pose: CameraPose, duration: number, token: SceneToken): Promise<void> {
-    if (isCancelled(token)) return;
+  async #fly(pose: CameraPose, duration: number, signal: AbortSignal): Promise<void> {
+    if (signal.aborted) return;
     const { viewer, shell } = this.#options;
     shell.clearSearchedLocation();
     const flight = new Lifetime();

@@ -1,8 +1,7 @@
-import type { SceneClockSnapshot, SceneToken } from '../../data/sceneHooks.ts';
+import type { SceneClockSnapshot } from '../../data/sceneHooks.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { Listeners } from '../../lib/listeners.ts';
 import type { SceneRecord, SceneShot } from '../document/sceneProject.ts';
-import { isCancelled } from './cameraMove.ts';
 import type { ShotTiming } from './sceneTimeline.ts';
 
 export interface SceneClockOptions {
@@ -80,7 +79,7 @@ export class SceneClock {
 
   /** For the flight or the hold of a shot that was loaded outside a run. */
   startShotProgress(
-    token: SceneToken,
+    signal: AbortSignal,
     durationSec: number,
     fromProgress: number,
     toProgress: number,
@@ -88,41 +87,41 @@ export class SceneClock {
   ): void {
     const { scene, shot, sceneElapsedFrom, sceneElapsedTo } = span;
     this.#start('shot', (elapsedSec) => {
-      if (isCancelled(token) || this.#options.isRunning()) return this.stopShot();
+      if (signal.aborted || this.#options.isRunning()) return this.stopShot();
       const share = durationSec > 0 ? Math.min(1, elapsedSec / durationSec) : 1;
       if (share === 1) this.stopShot();
       this.#options.onProgress(fromProgress + (toProgress - fromProgress) * share);
-      if (isCancelled(token)) return;
+      if (signal.aborted) return;
       this.publish(scene, shot, sceneElapsedFrom + (sceneElapsedTo - sceneElapsedFrom) * share, { running: false });
     });
   }
 
   /** For one shot of a run. */
-  startScene(scene: SceneRecord, shot: SceneShot, token: SceneToken): ShotTiming {
+  startScene(scene: SceneRecord, shot: SceneShot, signal: AbortSignal): ShotTiming {
     const timing = this.#options.timingForShot(scene, shot);
     this.#start('scene', (elapsedSec) => {
-      if (isCancelled(token) || !this.#options.isRunning()) return this.stopSceneTimer();
+      if (signal.aborted || !this.#options.isRunning()) return this.stopSceneTimer();
       this.publish(scene, shot, timing.startElapsedSec + Math.min(timing.durationSec, elapsedSec), { running: true });
     });
     return timing;
   }
 
-  /** Ends early with the token or with `cancelWaits`. Never rejects. */
-  async wait(ms: number, token: SceneToken): Promise<void> {
+  /** Ends early with the signal or with `cancelWaits`. Never rejects. */
+  async wait(ms: number, signal: AbortSignal): Promise<void> {
     const { now } = this.#options;
     const deadline = now() + ms;
     let isEnded = false;
-    while (!isEnded && !this.#destroyed && !isCancelled(token) && now() < deadline) {
+    while (!isEnded && !this.#destroyed && !signal.aborted && now() < deadline) {
       isEnded = await new Promise<boolean>((resolve) => {
         const end = (isEarly: boolean) => {
           clearTimeout(timer);
-          token.signal?.removeEventListener('abort', cancel);
+          signal.removeEventListener('abort', cancel);
           this.#waits.delete(cancel);
           resolve(isEarly);
         };
         const cancel = () => end(true);
         const timer = setTimeout(() => end(false), WAIT_SLICE_MS);
-        token.signal?.addEventListener('abort', cancel);
+        signal.addEventListener('abort', cancel);
         this.#waits.add(cancel);
       });
     }

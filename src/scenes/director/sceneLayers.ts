@@ -3,18 +3,11 @@ import { CONTEXT_ANCHOR_LAYERS } from '../../app/contextAnchors.ts';
 import { FOLLOWED_LAYERS } from '../../app/followedLayers.ts';
 import type { LayerParams } from '../../data/dataLayer.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
-import type {
-  SceneBeatControls,
-  SceneLayerHooks,
-  SceneMediaHold,
-  SceneToken,
-  SceneTravel,
-} from '../../data/sceneHooks.ts';
+import type { SceneBeatControls, SceneLayerHooks, SceneMediaHold, SceneTravel } from '../../data/sceneHooks.ts';
 import type { CameraPose } from '../../engine/cameraPose.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { CONTEXT_MODE_LAYERS } from '../../ui/context/modes/contextModes.ts';
 import type { SceneRecord, SceneShot, ShotLayerState, ShotLayers } from '../document/sceneProject.ts';
-import { isCancelled } from './cameraMove.ts';
 import type { SceneReporter } from './sceneReporter.ts';
 import type { SceneShell } from './sceneShell.ts';
 import { controlsOf, type LayerStateOptions, type SceneSeekState, type SceneTimeline } from './sceneTimeline.ts';
@@ -57,22 +50,22 @@ export class SceneLayers {
    * Starts all layers and waits for them together. Slow ones go on loading while the shot plays, and one that refuses
    * does not stop the rest. Returns the ids of those that refused in time.
    */
-  async apply(states: ShotLayers, token: SceneToken): Promise<string[]> {
+  async apply(states: ShotLayers, signal: AbortSignal): Promise<string[]> {
     const { reporter } = this.#options;
     const refused: string[] = [];
-    if (!isCancelled(token)) await this.#exitContextModeFor(states);
-    if (isCancelled(token)) return refused;
+    if (!signal.aborted) await this.#exitContextModeFor(states);
+    if (signal.aborted) return refused;
     const wait = new Lifetime();
     const timeout = new Promise<void>((resolve) => wait.timeout(resolve, MAX_LAYER_WAIT_MS));
     // Only while the shot waits for a layer is it cancelled with the shot.
     const cancelling = new AbortController();
-    wait.listen(token.signal, 'abort', () => cancelling.abort());
+    wait.listen(signal, 'abort', () => cancelling.abort());
     const starting: Promise<void>[] = [];
     for (const entry of this.#registered(states).sort(anchorsFirst)) {
-      if (isCancelled(token)) break;
+      if (signal.aborted) break;
       const [id, { enabled }] = entry;
       const start = this.#switch(entry, cancelling.signal).then((isDone) => {
-        if (isDone || isCancelled(token)) return;
+        if (isDone || signal.aborted) return;
         console.warn(`[Scenes] Layer refused: ${id} → ${enabled ? 'on' : 'off'}`);
         refused.push(id);
       });
@@ -81,7 +74,7 @@ export class SceneLayers {
     }
     await Promise.race([Promise.all(starting), timeout]);
     wait.destroy();
-    if (refused.length > 0 && !isCancelled(token)) {
+    if (refused.length > 0 && !signal.aborted) {
       reporter.setStatus(`Layers refused: ${refused.join(', ')}`);
       reporter.logRunEvent('shot_layers_refused', { layerIds: refused });
     }
@@ -97,12 +90,12 @@ export class SceneLayers {
   }
 
   /** True when every layer that the scene owns went off. */
-  async release(scene: SceneRecord, token?: SceneToken): Promise<boolean> {
+  async release(scene: SceneRecord, signal?: AbortSignal): Promise<boolean> {
     const { dataManager, reporter } = this.#options;
     let isReleased = true;
     for (const layerId of scene.releaseLayerIds) {
-      const result = await dataManager.setEnabled(layerId, false, { ...ORIGIN, signal: token?.signal });
-      if (token && isCancelled(token)) return false;
+      const result = await dataManager.setEnabled(layerId, false, { ...ORIGIN, signal });
+      if (signal?.aborted) return false;
       if (result !== false) continue;
       isReleased = false;
       console.warn(`[Scenes] Scene-owned layer refused release: ${layerId}`);
@@ -137,12 +130,12 @@ export class SceneLayers {
     }
   }
 
-  playMedia(scene: SceneRecord, shot: SceneShot, token: SceneToken): void {
+  playMedia(scene: SceneRecord, shot: SceneShot, signal: AbortSignal): void {
     this.stopMedia();
-    if (isCancelled(token)) return;
+    if (signal.aborted) return;
     this.#playingMedia = this.#enabledLayers(shot).map(({ layer }) => layer);
     for (const layer of this.#playingMedia)
-      layer.setSceneMediaPlayback?.({ sceneId: scene.id, shotId: shot.id, token });
+      layer.setSceneMediaPlayback?.({ sceneId: scene.id, shotId: shot.id, signal });
   }
 
   stopMedia(): void {

@@ -1,12 +1,10 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
-import type { SceneToken } from '../../data/sceneHooks.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { NewestRequest } from '../../lib/newestRequest.ts';
 import type { SceneRecord, SceneShot } from '../document/sceneProject.ts';
 import type { InteractionsPanel } from '../packs/interactionsPanel.ts';
 import type { SceneDataPacks } from '../packs/sceneDataPacks.ts';
-import { isCancelled } from './cameraMove.ts';
 import type { ProjectStore } from './projectStore.ts';
 import { SceneCamera } from './sceneCamera.ts';
 import { SceneClock } from './sceneClock.ts';
@@ -90,9 +88,9 @@ export class ScenePlayback {
     this.#clearPacks();
   }
 
-  beginLoad(): SceneToken {
+  beginLoad(): AbortSignal {
     this.clearShot();
-    return tokenOf(this.#load.start());
+    return this.#load.start().signal;
   }
 
   cancelLoad(): void {
@@ -120,11 +118,11 @@ export class ScenePlayback {
     this.parts.reporter.logRunEvent('scene_stopped', { reason });
   }
 
-  async releaseScene(scene: SceneRecord, token?: SceneToken): Promise<boolean> {
+  async releaseScene(scene: SceneRecord, signal?: AbortSignal): Promise<boolean> {
     this.#clearPacks();
     this.appliedShot = null;
-    const isReleased = await this.layers.release(scene, token);
-    if (isReleased || !token) this.loadedSceneId = null;
+    const isReleased = await this.layers.release(scene, signal);
+    if (isReleased || !signal) this.loadedSceneId = null;
     return isReleased;
   }
 
@@ -134,36 +132,27 @@ export class ScenePlayback {
     this.parts.reporter.publishLists();
   }
 
-  async applyVisual(shot: SceneShot, token: SceneToken): Promise<void> {
-    await this.parts.shell.applyVisualState(this.timeline.visualState(shot), { isCurrent: () => !isCancelled(token) });
+  async applyVisual(shot: SceneShot, signal: AbortSignal): Promise<void> {
+    await this.parts.shell.applyVisualState(this.timeline.visualState(shot), { isCurrent: () => !signal.aborted });
   }
 
-  async applyDataPacks(scene: SceneRecord, shot: SceneShot, token: SceneToken): Promise<boolean> {
+  async applyDataPacks(scene: SceneRecord, shot: SceneShot, signal: AbortSignal): Promise<boolean> {
     try {
-      return await this.parts.dataPacks.apply(scene, shot, token);
+      return await this.parts.dataPacks.apply(scene, shot, signal);
     } catch (error) {
-      if (!isCancelled(token)) this.parts.reporter.setStatus(messageOf(error));
+      if (!signal.aborted) this.parts.reporter.setStatus(messageOf(error));
       return false;
     }
   }
 
-  async travel(scene: SceneRecord, shot: SceneShot, flightSec: number, token: SceneToken): Promise<void> {
-    if (isCancelled(token)) return;
+  async travel(scene: SceneRecord, shot: SceneShot, flightSec: number, signal: AbortSignal): Promise<void> {
+    if (signal.aborted) return;
     this.layers.beginTravel(scene, shot, flightSec);
-    await this.camera.flyToShot(scene, shot, flightSec, token);
+    await this.camera.flyToShot(scene, shot, flightSec, signal);
   }
 
   #clearPacks(): void {
     this.parts.interactions.clear();
     this.parts.dataPacks.clear();
   }
-}
-
-export function tokenOf({ signal }: { signal: AbortSignal }): SceneToken {
-  return {
-    signal,
-    get cancelled() {
-      return signal.aborted;
-    },
-  };
 }

@@ -11,7 +11,7 @@ import {
   type StepContext,
 } from './playlist.ts';
 import { WAIT_SLICE_MS } from './sceneClock.ts';
-import { type ScenePlayback, tokenOf } from './scenePlayback.ts';
+import type { ScenePlayback } from './scenePlayback.ts';
 import { shotName } from './sceneReporter.ts';
 import { refusal } from './shotLoader.ts';
 
@@ -52,7 +52,7 @@ export async function runScene(
   try {
     beginRun(playback, run, queue, preview);
     await runShotPlaylist(queue, {
-      token: tokenOf(run),
+      signal: run.signal,
       adapter: createSceneRunAdapter(playback, preview),
       previousScene: store.find(playback.loadedSceneId).scene,
       releaseOnFinish: preview,
@@ -131,7 +131,7 @@ function createSceneRunAdapter(playback: ScenePlayback, preview: boolean): Playl
   const { clock, layers, timeline } = playback;
   const { reporter } = playback.parts;
   return {
-    releaseScene: (scene, token) => playback.releaseScene(scene, token),
+    releaseScene: (scene, signal) => playback.releaseScene(scene, signal),
     selectShot({ scene, shot, index, total }) {
       const text = `Running ${index + 1}/${total}: ${shotName(scene, shot)}`;
       playback.select(scene, shot);
@@ -139,21 +139,21 @@ function createSceneRunAdapter(playback: ScenePlayback, preview: boolean): Playl
       if (preview) reporter.set('runtime', text);
       reporter.logRunEvent('shot_start', { sceneId: scene.id, shotId: shot.id, title: shot.title, index });
     },
-    applyVisual: ({ shot, token }) => playback.applyVisual(shot, token),
-    async applyLayers({ scene, shot, token }) {
-      layers.playMedia(scene, shot, token);
+    applyVisual: ({ shot, signal }) => playback.applyVisual(shot, signal),
+    async applyLayers({ scene, shot, signal }) {
+      layers.playMedia(scene, shot, signal);
       playback.loadedSceneId = scene.id;
-      const refused = await layers.apply(timeline.layerStates(scene, shot), token);
-      if (token.cancelled) return;
+      const refused = await layers.apply(timeline.layerStates(scene, shot), signal);
+      if (signal.aborted) return;
       // The shot goes on without its data packs, and without those of the shot before.
       if (refused.length > 0) return playback.parts.dataPacks.clear();
       playback.appliedShot = shot;
-      if (!(await playback.applyDataPacks(scene, shot, token)) && !token.cancelled)
+      if (!(await playback.applyDataPacks(scene, shot, signal)) && !signal.aborted)
         throw new Error('Data packs unavailable');
     },
-    travel({ scene, shot, token }) {
-      clock.startScene(scene, shot, token);
-      return playback.travel(scene, shot, shot.durationSec, token);
+    travel({ scene, shot, signal }) {
+      clock.startScene(scene, shot, signal);
+      return playback.travel(scene, shot, shot.durationSec, signal);
     },
     settle: () => layers.settleTravel(),
     hold: (step) => holdShot(playback, step),
@@ -172,20 +172,20 @@ function createSceneRunAdapter(playback: ScenePlayback, preview: boolean): Playl
 }
 
 /** Where a layer plays media, they decide how long the shot holds. */
-async function holdShot(playback: ScenePlayback, { shot, token }: StepContext): Promise<void> {
+async function holdShot(playback: ScenePlayback, { shot, signal }: StepContext): Promise<void> {
   const { clock, layers, timeline } = playback;
   const holds = layers
     .mediaHolds(shot)
     .map((ask) => ({ ask, maxWaitMs: clamp(ask()?.maxWaitMs || 0, 0, MAX_MEDIA_WAIT_MS) }));
-  if (holds.length === 0) return clock.wait(timeline.effectiveHoldSec(shot) * 1000, token);
+  if (holds.length === 0) return clock.wait(timeline.effectiveHoldSec(shot) * 1000, signal);
   const startedAt = Date.now();
-  while (!token.cancelled) {
+  while (!signal.aborted) {
     const pending = holds.filter(({ ask }) => ask()?.pending);
     if (pending.length === 0) return;
     if (pending.some(({ maxWaitMs }) => Date.now() - startedAt >= maxWaitMs)) {
       playback.stop('Scene media timed out');
       throw new Error('Scene media did not finish within its bounded playback window');
     }
-    await clock.wait(WAIT_SLICE_MS, token);
+    await clock.wait(WAIT_SLICE_MS, signal);
   }
 }

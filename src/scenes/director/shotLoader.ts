@@ -1,5 +1,5 @@
 import { messageOf } from '../../../contract/messageOf.ts';
-import type { SceneRefusal, SceneStartResult, SceneToken } from '../../data/sceneHooks.ts';
+import type { SceneRefusal, SceneStartResult } from '../../data/sceneHooks.ts';
 import type { CameraPose } from '../../engine/cameraPose.ts';
 import type { SceneAction, SceneRecord, SceneShot } from '../document/sceneProject.ts';
 import { resolveShotCamera } from './cameraMove.ts';
@@ -113,49 +113,49 @@ export class ShotLoader {
     if (!scene || !shot) return refusal('shot-not-found');
     if (!playback.camera.claim()) return refusal('camera-unavailable');
 
-    const token = playback.beginLoad();
+    const signal = playback.beginLoad();
     if (options.fromCamera) playback.camera.setView(options.fromCamera);
     playback.camera.usesAuthoredCamera = Boolean(shot.move);
     playback.parts.reporter.set('progress', 0);
     let result: LoadResult;
     try {
-      result = await this.#show(scene, shot, token, options);
+      result = await this.#show(scene, shot, signal, options);
       return result;
     } finally {
-      if (!result?.started && !token.cancelled) playback.clearShot();
+      if (!result?.started && !signal.aborted) playback.clearShot();
     }
   }
 
   async #show(
     scene: SceneRecord,
     shot: SceneShot,
-    token: SceneToken,
+    signal: AbortSignal,
     { flyDuration, sceneSeek, playMedia }: LoadOptions,
   ): Promise<LoadResult> {
     const playback = this.#playback;
     const { store, reporter } = playback.parts;
     const previous = store.find(playback.loadedSceneId).scene;
-    const hasLeft = !previous || previous === scene || (await playback.releaseScene(previous, token));
-    if (token.cancelled) return;
+    const hasLeft = !previous || previous === scene || (await playback.releaseScene(previous, signal));
+    if (signal.aborted) return;
     if (!hasLeft) return void reporter.setStatus(`Could not leave scene: ${previous.title}`);
 
     playback.select(scene, shot);
-    await playback.applyVisual(shot, token);
-    if (token.cancelled) return;
-    if (playMedia && !sceneSeek) playback.layers.playMedia(scene, shot, token);
+    await playback.applyVisual(shot, signal);
+    if (signal.aborted) return;
+    if (playMedia && !sceneSeek) playback.layers.playMedia(scene, shot, signal);
     // Set before the layers are: a load that is cancelled half-way has switched some of them on.
     playback.loadedSceneId = scene.id;
-    const refused = await playback.layers.apply(this.#layerStates(scene, shot, sceneSeek), token);
-    if (token.cancelled) return;
+    const refused = await playback.layers.apply(this.#layerStates(scene, shot, sceneSeek), signal);
+    if (signal.aborted) return;
     if (refused.length > 0) return refusal('layers-refused');
     playback.appliedShot = shot;
-    const hasPacks = await playback.applyDataPacks(scene, shot, token);
-    if (token.cancelled) return;
+    const hasPacks = await playback.applyDataPacks(scene, shot, signal);
+    if (signal.aborted) return;
     if (!hasPacks) return refusal('data-packs-unavailable');
 
     if (sceneSeek) this.#showSeek(scene, sceneSeek);
-    else await this.#flyAndHold(scene, shot, flyDuration ?? (shot.move ? shot.durationSec : LOAD_FLIGHT_SEC), token);
-    if (token.cancelled) return;
+    else await this.#flyAndHold(scene, shot, flyDuration ?? (shot.move ? shot.durationSec : LOAD_FLIGHT_SEC), signal);
+    if (signal.aborted) return;
     // The move is over: whoever looks around now keeps the shot's packs and actions.
     playback.camera.usesAuthoredCamera = false;
     try {
@@ -166,7 +166,7 @@ export class ShotLoader {
     return { started: true, shotId: shot.id };
   }
 
-  async #flyAndHold(scene: SceneRecord, shot: SceneShot, flightSec: number, token: SceneToken): Promise<void> {
+  async #flyAndHold(scene: SceneRecord, shot: SceneShot, flightSec: number, signal: AbortSignal): Promise<void> {
     const { clock, timeline, layers, parts } = this.#playback;
     const holdSec = timeline.effectiveHoldSec(shot);
     const { startProgress, endProgress, durationProgress, startElapsedSec, endElapsedSec } = timeline.timingForShot(
@@ -182,11 +182,11 @@ export class ShotLoader {
       sceneElapsedTo,
     });
 
-    clock.startShotProgress(token, flightSec, startProgress, arrival, span(startElapsedSec, arrivalSec));
-    await this.#playback.travel(scene, shot, flightSec, token);
-    if (!token.cancelled) layers.settleTravel();
-    if (token.cancelled) return;
-    clock.startShotProgress(token, holdSec, arrival, endProgress, span(arrivalSec, endElapsedSec));
+    clock.startShotProgress(signal, flightSec, startProgress, arrival, span(startElapsedSec, arrivalSec));
+    await this.#playback.travel(scene, shot, flightSec, signal);
+    if (!signal.aborted) layers.settleTravel();
+    if (signal.aborted) return;
+    clock.startShotProgress(signal, holdSec, arrival, endProgress, span(arrivalSec, endElapsedSec));
     parts.reporter.setStatus(`Loaded: ${shotName(scene, shot)}`);
     parts.reporter.publishShot('shot-loaded', scene, shot);
   }

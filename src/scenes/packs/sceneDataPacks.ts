@@ -1,4 +1,3 @@
-import type { SceneToken } from '../../data/sceneHooks.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { SceneRecord, SceneShot } from '../document/sceneProject.ts';
 import type { AssetSource } from './assets.ts';
@@ -19,7 +18,7 @@ export function createSceneDataPacks(
     ...loader,
     sourceIds: () => Object.keys(sources),
     getTargets: (): FeatureTargets => new Map(targets),
-    apply: ({ dataPacks = [], anchors }: SceneRecord, shot: SceneShot, { signal }: SceneToken) =>
+    apply: ({ dataPacks = [], anchors }: SceneRecord, shot: SceneShot, signal: AbortSignal) =>
       loader.load(
         dataPacks.filter(({ id }) => shot.dataPackIds?.includes(id)),
         { anchors, signal },

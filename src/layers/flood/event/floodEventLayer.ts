@@ -78,7 +78,7 @@ export function createBhoteKoshiEventLayer({
   }
 
   function setSceneMediaPlayback(playback?: SceneMediaPlayback): void {
-    const signal = playback?.token.signal;
+    const signal = playback?.signal;
     const stop = () => setSceneMediaPlayback();
     leaveMediaToken();
     leaveMediaToken = () => signal?.removeEventListener('abort', stop);

@@ -1,5 +1,5 @@
 import type { LayerParams } from '../../../data/dataLayer.ts';
-import type { SceneBeatControls, SceneClockSnapshot, SceneContext, SceneToken } from '../../../data/sceneHooks.ts';
+import type { SceneBeatControls, SceneClockSnapshot, SceneContext } from '../../../data/sceneHooks.ts';
 import { clamp01 } from '../easing.ts';
 import { DEFAULT_BEAT_REVEAL } from '../story/schedule.ts';
 
@@ -24,7 +24,7 @@ export type BeatControls = SceneBeatControls & { cinematic?: boolean; storyRepla
 export interface SceneMediaPlayback {
   readonly sceneId: string;
   readonly shotId: string;
-  readonly token: SceneToken;
+  readonly signal: AbortSignal;
 }
 
 const MIN_MEDIA_PLAYBACK_HOLD_SEC = 6;
@@ -114,7 +114,7 @@ export class StoryState {
   /** The director lets this very shot play media. */
   get mayPlayMedia(): boolean {
     const { mediaPlayback: playback, context } = this;
-    if (!playback || playback.token.cancelled || playback.token.signal?.aborted) return false;
+    if (!playback || playback.signal.aborted) return false;
     return this.hasEvidenceSurface && playback.sceneId === context.sceneId && playback.shotId === context.shotId;
   }
 
