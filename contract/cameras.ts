@@ -1,3 +1,5 @@
+import type { Box } from './geo.ts';
+
 /** What the server answers under `/api/cctv/`. */
 
 type CameraFeedType = 'image' | 'mjpeg' | 'mp4' | 'hls' | 'webm';
@@ -42,7 +44,7 @@ export interface CameraSource {
 
 export interface TrimmedPack {
   readonly pack: string;
-  readonly region?: { readonly west: number; readonly south: number; readonly east: number; readonly north: number };
+  readonly region?: Box;
   readonly served: number;
   readonly available: number;
 }

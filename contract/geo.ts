@@ -5,6 +5,14 @@ export interface LatLon {
   readonly lon: number;
 }
 
+/** Degrees. Across the antimeridian, west is greater than east. */
+export interface Box {
+  readonly west: number;
+  readonly south: number;
+  readonly east: number;
+  readonly north: number;
+}
+
 /** A place as GeoJSON writes it. */
 export type LonLat = readonly [lon: number, lat: number];
 

@@ -1,3 +1,5 @@
+import type { Box } from './geo.ts';
+
 /** Observed weather imagery, as the server offers it under `/api/weather/`. */
 
 const WEATHER_PRODUCTS = Object.freeze(['radar', 'clouds', 'clouds-regional', 'lightning'] as const);
@@ -6,14 +8,6 @@ export type WeatherProductName = (typeof WEATHER_PRODUCTS)[number];
 export interface ImageSize {
   readonly width: number;
   readonly height: number;
-}
-
-/** In degrees. */
-export interface WeatherBounds {
-  readonly west: number;
-  readonly south: number;
-  readonly east: number;
-  readonly north: number;
 }
 
 /** Of a frame that is cut to a box, whatever the product. */
@@ -35,7 +29,7 @@ export interface WeatherManifest {
   readonly product: WeatherProductName;
   readonly unavailable?: false;
   /** Never across the antimeridian. */
-  readonly bounds: WeatherBounds;
+  readonly bounds: Box;
   /** Oldest first. */
   readonly times: readonly string[];
   readonly latest: string;
@@ -65,18 +59,18 @@ export function isWeatherImageSize({ width, height }: ImageSize, full: ImageSize
   return [1024, 2048, 4096].includes(width) && height === width / 2 && width <= full.width;
 }
 
-export function isBoxOnEarth({ west, south, east, north }: WeatherBounds): boolean {
+export function isBoxOnEarth({ west, south, east, north }: Box): boolean {
   return west >= -180 && west < east && east <= 180 && south >= -90 && south < north && north <= 90;
 }
 
 /** Level 0 has two tiles side by side; columns count from 180° W, rows from 90° N. */
-export function weatherTileBounds(level: number, x: number, y: number): WeatherBounds {
+export function weatherTileBounds(level: number, x: number, y: number): Box {
   const side = 180 / 2 ** level;
   return { west: x * side - 180, east: (x + 1) * side - 180, north: 90 - y * side, south: 90 - (y + 1) * side };
 }
 
 /** Null when the two don't overlap. */
-export function overlapOf(a: WeatherBounds, b: WeatherBounds): WeatherBounds | null {
+export function overlapOf(a: Box, b: Box): Box | null {
   const [west, east] = [Math.max(a.west, b.west), Math.min(a.east, b.east)];
   const [south, north] = [Math.max(a.south, b.south), Math.min(a.north, b.north)];
   return west < east && south < north ? { west, south, east, north } : null;

@@ -1,15 +1,8 @@
+import type { Box } from '../../contract/geo.ts';
 import { destinationOf, haversineKm, type LatLon } from '../../contract/geo.ts';
 
 export interface Circle extends LatLon {
   readonly radiusKm: number;
-}
-
-/** Degrees. Across the antimeridian, west is greater than east. */
-export interface Box {
-  readonly south: number;
-  readonly west: number;
-  readonly north: number;
-  readonly east: number;
 }
 
 /**

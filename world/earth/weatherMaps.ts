@@ -1,4 +1,4 @@
-import type { WeatherBounds } from '../../contract/weather.ts';
+import type { Box } from '../../contract/geo.ts';
 import { xOfLongitude, yOfLatitude } from './mercator.ts';
 import { noiseAt } from './noise.ts';
 import { type Weather, weatherAt } from './weather.ts';
@@ -14,7 +14,7 @@ export const OBSERVED_MAP_SIZE = { width: 512, height: 256 } as const;
 
 export interface ObservedMapQuery {
   readonly kind: keyof typeof OBSERVATIONS;
-  readonly bounds: WeatherBounds;
+  readonly bounds: Box;
   readonly timeMs: number;
   readonly seed: number;
 }

@@ -1,10 +1,11 @@
-import { isBoxOnEarth, MAX_WEATHER_FRAMES, type WeatherBounds } from '../../../contract/weather.ts';
+import type { Box } from '../../../contract/geo.ts';
+import { isBoxOnEarth, MAX_WEATHER_FRAMES } from '../../../contract/weather.ts';
 
 export interface LayerOffer {
   /** The newest frames, oldest first. */
   readonly times: readonly string[];
   /** Null where the document names none that make sense. */
-  readonly bounds: WeatherBounds | null;
+  readonly bounds: Box | null;
 }
 
 /**
@@ -43,7 +44,7 @@ function readTime(text = ''): number {
   return Date.parse(/(Z|[+-]\d\d:?\d\d)$/.test(text) ? text : `${text}Z`);
 }
 
-function readBounds(block: string): WeatherBounds | null {
+function readBounds(block: string): Box | null {
   const edge = (tag: string) => Number.parseFloat(new RegExp(`${tag}>([^<]*)`).exec(block)?.[1] ?? '');
   const [west, east] = [edge('westBoundLongitude'), edge('eastBoundLongitude')];
   const crosses = west >= east || west < -180 || east > 180;

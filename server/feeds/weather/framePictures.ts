@@ -1,5 +1,6 @@
 import sharp from 'sharp';
-import { type ImageSize, overlapOf, WEATHER_DETAIL_SIZE, type WeatherBounds } from '../../../contract/weather.ts';
+import type { Box } from '../../../contract/geo.ts';
+import { type ImageSize, overlapOf, WEATHER_DETAIL_SIZE } from '../../../contract/weather.ts';
 
 /** Every frame is fetched once in this size. Tiles asked one by one would each get their own contrast. */
 export const FRAME_SIZE = WEATHER_DETAIL_SIZE;
@@ -25,13 +26,13 @@ export function decodeFrame(picture: Uint8Array): Promise<Buffer> {
 }
 
 export interface Cut {
-  readonly box: WeatherBounds;
+  readonly box: Box;
   readonly size: ImageSize;
   readonly isSmooth: boolean;
 }
 
 /** A PNG of exactly the box; what lies outside the frame's bounds is transparent. */
-export function cutFrame(pixels: Uint8Array, bounds: WeatherBounds, { box, size, isSmooth }: Cut): Promise<Buffer> {
+export function cutFrame(pixels: Uint8Array, bounds: Box, { box, size, isSmooth }: Cut): Promise<Buffer> {
   const shared = overlapOf(bounds, box);
   if (!shared)
     return sharp({ create: { ...size, channels: 4, background: TRANSPARENT } })
@@ -53,7 +54,7 @@ export function cutFrame(pixels: Uint8Array, bounds: WeatherBounds, { box, size,
 }
 
 /** Where `part` lies in a picture of `whole`: at least one pixel. */
-function pixelsOf(part: WeatherBounds, whole: WeatherBounds, { width, height }: ImageSize) {
+function pixelsOf(part: Box, whole: Box, { width, height }: ImageSize) {
   const column = (lon: number) => Math.round(((lon - whole.west) / (whole.east - whole.west)) * width);
   const row = (lat: number) => Math.round(((whole.north - lat) / (whole.north - whole.south)) * height);
   const [left, top] = [Math.min(column(part.west), width - 1), Math.min(row(part.north), height - 1)];

@@ -1,4 +1,5 @@
-import { overlapOf, type WeatherBounds, type WeatherProductName } from '../../../contract/weather.ts';
+import type { Box } from '../../../contract/geo.ts';
+import { overlapOf, type WeatherProductName } from '../../../contract/weather.ts';
 import { HttpError } from '../../http/httpError.ts';
 import { HOUR_MS, type Kept, MINUTE_MS, SECOND_MS, STALE_MS } from '../../upstream/upstream.ts';
 import type { FeedServices } from '../feed.ts';
@@ -8,7 +9,7 @@ import { IMAGERY_PRODUCTS, type ImageryOrigin } from './imageryProducts.ts';
 
 export interface Listing {
   readonly origin: ImageryOrigin;
-  readonly bounds: WeatherBounds;
+  readonly bounds: Box;
   readonly times: readonly string[];
 }
 
@@ -106,7 +107,7 @@ export function createImageryFrames({ settings, upstream, now }: FeedServices) {
    * A PNG of the box, or of the whole frame. Radar is sharper than its frame, and its colours are fixed, so a small box
    * is asked for by itself.
    */
-  async function cut(product: WeatherProductName, time: string, size: Cut['size'], part?: WeatherBounds) {
+  async function cut(product: WeatherProductName, time: string, size: Cut['size'], part?: Box) {
     const listing = await listingOf(product, time);
     const key = JSON.stringify([listing.origin.layer, listing.bounds, time]);
     const wanted = { box: part ?? listing.bounds, size, isSmooth: IMAGERY_PRODUCTS[product].isSmooth };

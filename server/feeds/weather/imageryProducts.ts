@@ -1,4 +1,5 @@
-import type { WeatherBounds, WeatherProductName } from '../../../contract/weather.ts';
+import type { Box } from '../../../contract/geo.ts';
+import type { WeatherProductName } from '../../../contract/weather.ts';
 import type { OutsideServiceName } from '../../outsideAddresses.ts';
 
 /** A layer of a map server. */
@@ -13,7 +14,7 @@ export interface ImageryProduct {
   /** The first that answers is used. */
   readonly origins: readonly ImageryOrigin[];
   /** Nothing is asked for beyond these. */
-  readonly bounds: WeatherBounds;
+  readonly bounds: Box;
   /** Whether neighbouring pixels may be blended. Colours that stand for values may not. */
   readonly isSmooth: boolean;
   readonly texts: { title: string; description: string; coverage: string; attribution: string };

@@ -1,3 +1,4 @@
+import type { Box } from '../../../contract/geo.ts';
 import {
   isBoxOnEarth,
   isWeatherImageSize,
@@ -7,7 +8,6 @@ import {
   WEATHER_DETAIL_SIZE,
   WEATHER_IMAGE_SIZES,
   WEATHER_TILE_SIZES,
-  type WeatherBounds,
   type WeatherManifest,
   type WeatherProductName,
   weatherTileBounds,
@@ -87,7 +87,7 @@ function readFrameQuery(request: Request): { query: URLSearchParams; product: We
   return { query, product, time: new Date(query.get('time') ?? '').toJSON() ?? '' };
 }
 
-function readBox(text: string): WeatherBounds {
+function readBox(text: string): Box {
   const edges = text.split(',').map(Number.parseFloat);
   const box = { west: edges[0]!, south: edges[1]!, east: edges[2]!, north: edges[3]! };
   if (edges.length === 4 && isBoxOnEarth(box)) return box;

@@ -11,8 +11,8 @@ import {
   type Rectangle,
   RectangleGeometry,
 } from '@cesium/engine';
+import type { Box } from '../../../contract/geo.ts';
 import { radians } from '../../../contract/geo.ts';
-import type { WeatherBounds } from '../../../contract/weather.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
@@ -117,7 +117,7 @@ export function createWeatherShellSurface({ viewer, rectangle, height, onSettled
       wake();
     },
     /** The window is in the rectangle's texture coordinates, from 0 to 1 eastwards and northwards. */
-    setDetail(image: HTMLCanvasElement | null, window?: WeatherBounds): void {
+    setDetail(image: HTMLCanvasElement | null, window?: Box): void {
       if (!image && !hasDetail()) return;
       if (image !== uniforms.detail) detailWait = image ? UPLOAD_FRAMES : 0;
       uniforms.detail = image ?? Material.DefaultImageId;

@@ -1,10 +1,10 @@
 import { Cartesian2, type Cartesian3 } from '@cesium/engine';
+import type { Box } from '../../../contract/geo.ts';
 import { degrees, type LatLon } from '../../../contract/geo.ts';
-import type { WeatherBounds } from '../../../contract/weather.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 /** What the camera sees, in degrees; across the antimeridian west is greater than east. */
-export function viewBounds({ camera, scene }: GlobeViewer): WeatherBounds | null {
+export function viewBounds({ camera, scene }: GlobeViewer): Box | null {
   const view = camera.computeViewRectangle(scene.ellipsoid);
   if (!view) return null;
   return { west: degrees(view.west), south: degrees(view.south), east: degrees(view.east), north: degrees(view.north) };

@@ -1,15 +1,8 @@
 import type { CameraCatalog, CameraSource } from '../../../contract/cameras.ts';
+import type { Box } from '../../../contract/geo.ts';
 import { ALPR_TOOL_MAX_SPAN_DEG } from '../../../contract/tools/queryArguments.ts';
 import { ToolError } from '../runtime/toolError.ts';
-import {
-  areaContains,
-  type Box,
-  boxOf,
-  longitudeSpans,
-  pointOf,
-  requireSmallBox,
-  resolveArea,
-} from './shared/areas.ts';
+import { areaContains, boxOf, longitudeSpans, pointOf, requireSmallBox, resolveArea } from './shared/areas.ts';
 import { type QueryContext, queryTool } from './shared/queryTool.ts';
 import {
   capRows,

@@ -1,5 +1,6 @@
+import type { Box } from '../../../contract/geo.ts';
 import { ToolError } from '../runtime/toolError.ts';
-import { type Box, boxOf, requirePlainBox, resolveArea } from './shared/areas.ts';
+import { boxOf, requirePlainBox, resolveArea } from './shared/areas.ts';
 import { type QueryContext, queryTool } from './shared/queryTool.ts';
 import { roundTo } from './shared/results.ts';
 import { clipLineToArea, lineLengthKm } from './shared/shapes.ts';

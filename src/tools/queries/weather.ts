@@ -1,11 +1,11 @@
 import type { WeatherEffects } from '../../../contract/core.ts';
+import type { Box } from '../../../contract/geo.ts';
 import { sampleWindAt, toWindField, windDirectionName, windSpeed } from '../../layers/weather/wind/windField.ts';
 import { ToolError } from '../runtime/toolError.ts';
 import {
   areaCenter,
   areaContains,
   areaRadiusKm,
-  type Box,
   pointOf,
   type ResolvedArea,
   resolveArea,

@@ -1,5 +1,6 @@
+import type { Box } from '../../../contract/geo.ts';
 import { fetchAndRead } from '../../app/sources/fetchJson.ts';
-import { type ImageryBox, largerSideKm } from '../../layers/imagery/recent/catalog/imageryBox.ts';
+import { largerSideKm } from '../../layers/imagery/recent/catalog/imageryBox.ts';
 import type { ImageryDayCandidate } from '../../layers/imagery/recent/catalog/imageryDays.ts';
 import { imagerySnapshotUrl } from '../../layers/imagery/recent/catalog/imageryProducts.ts';
 import { element } from '../../lib/element.ts';
@@ -8,7 +9,7 @@ import { SMALL_BOX_KM } from './panelTexts.ts';
 const EXPORT_TIMEOUT_MS = 120_000;
 
 /** Hands the browser a PNG file of one day over the box. */
-export async function exportPicture({ product, day }: ImageryDayCandidate, box: ImageryBox, signal: AbortSignal) {
+export async function exportPicture({ product, day }: ImageryDayCandidate, box: Box, signal: AbortSignal) {
   const picture = await fetchAndRead(
     imagerySnapshotUrl({ product, day, box, ...exportSize(box) }),
     {
@@ -26,7 +27,7 @@ export async function exportPicture({ product, day }: ImageryDayCandidate, box: 
   URL.revokeObjectURL(href);
 }
 
-function exportSize(box: ImageryBox): { width: number; height: number } {
+function exportSize(box: Box): { width: number; height: number } {
   const longestPx = largerSideKm(box) > SMALL_BOX_KM ? 2048 : 1024;
   const aspect = (box.east - box.west) / (box.north - box.south);
   const side = (share: number) => Math.max(1, Math.round(longestPx * Math.min(1, share)));

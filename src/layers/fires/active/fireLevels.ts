@@ -1,4 +1,5 @@
 import { Math as CesiumMath, Rectangle } from '@cesium/engine';
+import type { Box } from '../../../../contract/geo.ts';
 import { degrees, wrapLongitude } from '../../../../contract/geo.ts';
 
 export interface FirmsLevel {
@@ -23,12 +24,8 @@ const FIRMS_LOD_HYSTERESIS = 0.1;
 const FIRMS_VIEW_PAD_RATIO = 0.3;
 const MAX_DRIFT_RATIO = 0.6 * FIRMS_VIEW_PAD_RATIO;
 
-/** In degrees. It wraps when it crosses the antimeridian. */
-export interface ViewBounds {
-  readonly west: number;
-  readonly south: number;
-  readonly east: number;
-  readonly north: number;
+/** It wraps when it crosses the antimeridian. */
+export interface ViewBounds extends Box {
   readonly wraps: boolean;
 }
 

@@ -10,12 +10,12 @@ import {
   ScreenSpaceEventHandler,
   ScreenSpaceEventType,
 } from '@cesium/engine';
-import type { LatLon } from '../../../../contract/geo.ts';
+import type { Box, LatLon } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { claimPointer, pointerOwnerName, releasePointer } from '../../../overlay/picking/pointerOwnership.ts';
 import { pickWorldFromScreen } from '../../../places/view/screenPicks.ts';
-import { type ImageryBox, validateImageryBox } from './catalog/imageryBox.ts';
+import { validateImageryBox } from './catalog/imageryBox.ts';
 import { RECENT_IMAGERY_NAME } from './recentImageryState.ts';
 
 const RECENT_IMAGERY_BOX_OWNER = 'recent-imagery-box';
@@ -23,9 +23,9 @@ const BOX_COLOUR = Color.fromCssColorString('#8be9ff');
 
 export interface BoxToolOptions {
   viewer: GlobeViewer;
-  onBox: (box: ImageryBox) => void;
+  onBox: (box: Box) => void;
   /** With a message when the user should be told. */
-  onCancel?: (reason: string, message?: string, box?: ImageryBox) => void;
+  onCancel?: (reason: string, message?: string, box?: Box) => void;
   onActive?: (active: boolean) => void;
   /** True when Escape had something else to undo, and the tool stays armed. */
   onEscape?: () => boolean;
@@ -121,15 +121,15 @@ export function createRecentImageryBoxTool({ viewer, onBox, onCancel, onActive, 
 }
 
 /** The shorter way round. Across the date line west is greater than east, which is refused in so many words. */
-export function boxBetween(a: LatLon, b: LatLon): ImageryBox {
+export function boxBetween(a: LatLon, b: LatLon): Box {
   const [low, high] = [Math.min(a.lon, b.lon), Math.max(a.lon, b.lon)];
   const [west, east] = high - low > 180 ? [high, low] : [low, high];
   return { west, south: Math.min(a.lat, b.lat), east, north: Math.max(a.lat, b.lat) };
 }
 
 /** Draws the box as it grows. Returns a function that undoes it. */
-function showPreview({ dataSources, scene }: GlobeViewer, currentBox: () => ImageryBox): () => void {
-  const live = (read: (box: ImageryBox) => unknown) => new CallbackProperty(() => read(currentBox()), false);
+function showPreview({ dataSources, scene }: GlobeViewer, currentBox: () => Box): () => void {
+  const live = (read: (box: Box) => unknown) => new CallbackProperty(() => read(currentBox()), false);
   const preview = new CustomDataSource('zlm-recent-imagery-box-preview');
   preview.entities.add({
     rectangle: {

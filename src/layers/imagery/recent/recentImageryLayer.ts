@@ -1,5 +1,5 @@
 import type { Cesium3DTileset } from '@cesium/engine';
-import type { LatLon } from '../../../../contract/geo.ts';
+import type { Box, LatLon } from '../../../../contract/geo.ts';
 import { messageOf } from '../../../../contract/messageOf.ts';
 import type { DataLayer, LayerParams } from '../../../data/dataLayer.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
@@ -11,7 +11,6 @@ import { NewestRequest } from '../../../lib/newestRequest.ts';
 import {
   boxAroundPoint,
   boxCentre,
-  type ImageryBox,
   isSameBox,
   largerSideKm,
   MAX_IMAGERY_BOX_KM,
@@ -95,7 +94,7 @@ export function createRecentImageryLayer({
   }
 
   function getParams(): Record<LinkField, string | number | boolean | null> {
-    const edge = (name: keyof ImageryBox) => state.box && Math.round(state.box[name] * BOX_PARAM_SCALE);
+    const edge = (name: keyof Box) => state.box && Math.round(state.box[name] * BOX_PARAM_SCALE);
     return {
       west: edge('west'),
       south: edge('south'),
@@ -116,7 +115,7 @@ export function createRecentImageryLayer({
     }
     days.operations.setSources(params);
     if (EDGES.every((name) => params[name] != null)) {
-      const edge = (name: keyof ImageryBox) => Number(params[name]) / BOX_PARAM_SCALE;
+      const edge = (name: keyof Box) => Number(params[name]) / BOX_PARAM_SCALE;
       setBox({ west: edge('west'), south: edge('south'), east: edge('east'), north: edge('north') });
     }
     days.operations.setMode(String(params.mode));
@@ -133,7 +132,7 @@ export function createRecentImageryLayer({
     state.resetResults();
   }
 
-  async function searchDays(box: ImageryBox): Promise<void> {
+  async function searchDays(box: Box): Promise<void> {
     const { signal, finish } = search.start();
     state.searching = true;
     notify();
@@ -161,7 +160,7 @@ export function createRecentImageryLayer({
   }
 
   /** A refused box leaves the present one as it is. */
-  function setBox(given: ImageryBox): boolean {
+  function setBox(given: Box): boolean {
     const verdict = validateImageryBox(given);
     if (!verdict.ok) return refuseBox(verdict.message, fitTargetOf(given));
     const { box } = verdict;
@@ -273,7 +272,7 @@ export function createRecentImageryLayer({
       notify();
     },
     setBox,
-    reportBoxRefusal(message: string, box?: ImageryBox): void {
+    reportBoxRefusal(message: string, box?: Box): void {
       refuseBox(message, box && fitTargetOf(box));
     },
     useCurrentView(viewer: GlobeViewer | null = placement.viewer): boolean {
@@ -320,7 +319,7 @@ export function createRecentImageryLayer({
 }
 
 /** Only a box that is too large can be helped by zooming in. */
-function fitTargetOf(box: ImageryBox): LatLon | null {
+function fitTargetOf(box: Box): LatLon | null {
   const verdict = validateImageryBox(box);
   return !verdict.ok && verdict.reason === 'too-large' ? boxCentre(box) : null;
 }

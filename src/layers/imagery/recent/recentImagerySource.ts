@@ -1,7 +1,7 @@
+import type { Box } from '../../../../contract/geo.ts';
 import { defaultFetch } from '../../../app/sources/liveSource.ts';
 import { joinSignals } from '../../../lib/abort.ts';
 import { type ImagerySearch, searchHls } from './catalog/granuleSearch.ts';
-import type { ImageryBox } from './catalog/imageryBox.ts';
 import type { ImageryDayCandidate } from './catalog/imageryDays.ts';
 import { gibsTileTemplate, imagerySnapshotUrl } from './catalog/imageryProducts.ts';
 
@@ -18,7 +18,7 @@ export function createRecentImagerySource({ fetchImpl = defaultFetch }: { fetchI
     /** The raw response, since its headers tell whether the day has a picture. */
     getThumbnail(
       { product, day }: ImageryDayCandidate,
-      box: ImageryBox,
+      box: Box,
       { size = 256, signal }: { size?: number; signal?: AbortSignal } = {},
     ): Promise<Response> {
       return fetchImpl(imagerySnapshotUrl({ product, day, box, width: size, height: size }), {

@@ -1,6 +1,5 @@
-import type { LatLon } from '../../../../contract/geo.ts';
+import type { Box, LatLon } from '../../../../contract/geo.ts';
 import type { ImagerySearchResult } from './catalog/granuleSearch.ts';
-import type { ImageryBox } from './catalog/imageryBox.ts';
 import {
   type ImageryDayCandidate,
   parseDayKey,
@@ -42,7 +41,7 @@ const NO_RESULTS: ImagerySearchResult = { candidates: [], truncated: false, erro
 /** What the user chose and the search found, and what follows from it. Days are named by their keys. */
 export class RecentImageryState {
   enabled = false;
-  box: ImageryBox | null = null;
+  box: Box | null = null;
   boxError: string | null = null;
   /** Where ZOOM IN flies after a box was refused as too large. */
   fitTarget: LatLon | null = null;

@@ -5,7 +5,7 @@ import {
   SplitDirection,
   UrlTemplateImageryProvider,
 } from '@cesium/engine';
-import type { ImageryBox } from './catalog/imageryBox.ts';
+import type { Box } from '../../../../contract/geo.ts';
 import type { ImageryDayCandidate } from './catalog/imageryDays.ts';
 import { IMAGERY_PRODUCTS } from './catalog/imageryProducts.ts';
 import type { RecentImagerySource } from './recentImagerySource.ts';
@@ -25,7 +25,7 @@ interface Draped {
   readonly layer: ImageryLayer;
   readonly collection: ImageryLayerCollection;
   readonly candidate: ImageryDayCandidate;
-  readonly box: ImageryBox;
+  readonly box: Box;
   look: Look;
 }
 
@@ -43,7 +43,7 @@ export function createRecentImageryRenderer({ source, requestRender }: RecentIma
   let tilesInFlight = 0;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
 
-  function createProvider({ product, day }: ImageryDayCandidate, box: ImageryBox): UrlTemplateImageryProvider {
+  function createProvider({ product, day }: ImageryDayCandidate, box: Box): UrlTemplateImageryProvider {
     const { maxLevel, format } = IMAGERY_PRODUCTS[product];
     const provider = new UrlTemplateImageryProvider({
       url: source.getTileTemplate(product, day),
@@ -79,7 +79,7 @@ export function createRecentImageryRenderer({ source, requestRender }: RecentIma
     requestRender('recent-imagery-tiles');
   }
 
-  function drape(slot: Slot, candidate: ImageryDayCandidate, box: ImageryBox, look: Look): void {
+  function drape(slot: Slot, candidate: ImageryDayCandidate, box: Box, look: Look): void {
     remove(slot);
     if (!host) return;
     const draped = { layer: new ImageryLayer(createProvider(candidate, box)), collection: host, candidate, box, look };
@@ -95,7 +95,7 @@ export function createRecentImageryRenderer({ source, requestRender }: RecentIma
   }
 
   return {
-    showSlot(slot: Slot, candidate: ImageryDayCandidate, box: ImageryBox, look: Look): void {
+    showSlot(slot: Slot, candidate: ImageryDayCandidate, box: Box, look: Look): void {
       const draped = slots.get(slot);
       if (draped?.candidate.key !== candidate.key || draped.box !== box) {
         drape(slot, candidate, box, look);

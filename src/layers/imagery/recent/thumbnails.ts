@@ -1,6 +1,6 @@
+import type { Box } from '../../../../contract/geo.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { Listeners } from '../../../lib/listeners.ts';
-import type { ImageryBox } from './catalog/imageryBox.ts';
 import type { ImageryDayCandidate } from './catalog/imageryDays.ts';
 import type { RecentImagerySource } from './recentImagerySource.ts';
 
@@ -16,7 +16,7 @@ export interface Thumbnail {
 
 interface Entry {
   readonly candidate: ImageryDayCandidate;
-  readonly box: ImageryBox;
+  readonly box: Box;
   thumbnail: Thumbnail;
   /** Lower goes first. */
   priority: number;
@@ -37,7 +37,7 @@ export function createRecentImageryThumbnails(requestThumbnail: RecentImagerySou
   let uses = 0;
 
   /** A day that failed or is empty is not asked for again until `clear`. */
-  function request(candidate: ImageryDayCandidate, box: ImageryBox, priority = 0): void {
+  function request(candidate: ImageryDayCandidate, box: Box, priority = 0): void {
     const entry = entries.get(candidate.key) ?? { candidate, box, thumbnail: NOT_ASKED, priority, touched: 0 };
     entries.set(candidate.key, entry);
     entry.touched = ++uses;

@@ -1,16 +1,16 @@
 /** Between the camera's view and an imagery box. */
 
 import { Cartesian2, Cartesian3, Cartographic, type PerspectiveFrustum } from '@cesium/engine';
+import type { Box } from '../../../../contract/geo.ts';
 import { degrees, type LatLon } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { clamp } from '../../../lib/clamp.ts';
-import type { ImageryBox } from './catalog/imageryBox.ts';
 
 const FIT_VIEW_WIDTH_KM = 400;
 const FIT_HEIGHT_KM_RANGE = [5, 400] as const;
 const ZOOM_FIT_FLIGHT_S = 1.2;
 
-export function boxOfView({ camera }: GlobeViewer): ImageryBox | null {
+export function boxOfView({ camera }: GlobeViewer): Box | null {
   const view = camera.computeViewRectangle();
   if (!view) return null;
   return { west: degrees(view.west), south: degrees(view.south), east: degrees(view.east), north: degrees(view.north) };

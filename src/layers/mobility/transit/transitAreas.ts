@@ -1,5 +1,6 @@
+import type { Box } from '../../../../contract/geo.ts';
 import { TRANSIT_FEEDS } from '../../../../contract/transitFeeds.ts';
-import type { Box, Circle, LoadedArea } from '../../../data/loadedArea.ts';
+import type { Circle, LoadedArea } from '../../../data/loadedArea.ts';
 
 /**
  * Where a feed knows all of the public transport. That is less than where it is loaded: Norway's is loaded over

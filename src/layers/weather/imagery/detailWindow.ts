@@ -1,4 +1,4 @@
-import type { WeatherBounds } from '../../../../contract/weather.ts';
+import type { Box } from '../../../../contract/geo.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { boundsKey } from './weatherSource.ts';
 
@@ -8,11 +8,7 @@ const MIN_WIDTH_DEG = 6;
  * The box for which a sharper image is worth loading: twice as wide as the view, on a grid of half degrees. While the
  * view moves only a little, `previous` itself is returned.
  */
-export function chooseDetailWindow(
-  view: WeatherBounds | null,
-  extent: WeatherBounds,
-  previous: WeatherBounds | null,
-): WeatherBounds | null {
+export function chooseDetailWindow(view: Box | null, extent: Box, previous: Box | null): Box | null {
   if (!view) return null;
   const crosses = view.east < view.west;
   const viewWidth = view.east - view.west + (crosses ? 360 : 0);
@@ -46,7 +42,7 @@ export function chooseDetailWindow(
 }
 
 /** Where the box lies in the extent, from 0 to 1 eastwards and northwards. */
-export function windowWithin(box: WeatherBounds, { west, south, east, north }: WeatherBounds): WeatherBounds {
+export function windowWithin(box: Box, { west, south, east, north }: Box): Box {
   const across = (lon: number) => (lon - west) / (east - west);
   const up = (lat: number) => (lat - south) / (north - south);
   return { west: across(box.west), south: up(box.south), east: across(box.east), north: up(box.north) };

@@ -1,4 +1,5 @@
-import type { ImageSize, WeatherBounds, WeatherProductName } from '../../../../contract/weather.ts';
+import type { Box } from '../../../../contract/geo.ts';
+import type { ImageSize, WeatherProductName } from '../../../../contract/weather.ts';
 import { readBoundedBody } from '../../../app/sources/boundedReaders.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { smoothstep } from '../../../lib/smoothstep.ts';
@@ -12,7 +13,7 @@ export interface FrameImageOptions {
   signal: AbortSignal;
   mode: InfraredMode;
   size: ImageSize;
-  bbox?: WeatherBounds | null;
+  bbox?: Box | null;
   maxBytes: number;
   fetchImpl?: typeof fetch;
 }

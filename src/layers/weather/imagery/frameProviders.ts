@@ -6,12 +6,8 @@ import {
   Rectangle,
   UrlTemplateImageryProvider,
 } from '@cesium/engine';
-import {
-  MAX_WEATHER_LEVEL,
-  type WeatherBounds,
-  type WeatherManifest,
-  type WeatherProductName,
-} from '../../../../contract/weather.ts';
+import type { Box } from '../../../../contract/geo.ts';
+import { MAX_WEATHER_LEVEL, type WeatherManifest, type WeatherProductName } from '../../../../contract/weather.ts';
 import { fetchAndRead } from '../../../app/sources/fetchJson.ts';
 import { weatherTileUrlTemplate } from './weatherSource.ts';
 
@@ -28,7 +24,7 @@ const CREDITS: Readonly<Record<WeatherProductName, string>> = {
   lightning: 'NOAA/NWS lightning density · derived from Vaisala NLDN/GLD360',
 };
 
-export function toRectangle({ west, south, east, north }: WeatherBounds): Rectangle {
+export function toRectangle({ west, south, east, north }: Box): Rectangle {
   return Rectangle.fromDegrees(west, south, east, north);
 }
 

@@ -1,7 +1,7 @@
+import type { Box } from '../../../../contract/geo.ts';
 import {
   overlapOf,
   WEATHER_IMAGE_SIZES,
-  type WeatherBounds,
   type WeatherManifest,
   weatherTileBounds,
 } from '../../../../contract/weather.ts';
@@ -173,7 +173,7 @@ export function createGlobeWeatherRenderer(options: RendererOptions): WeatherRen
   };
 }
 
-function areasInView(bounds: WeatherBounds, view: WeatherBounds | null): WeatherBounds[] {
+function areasInView(bounds: Box, view: Box | null): Box[] {
   const sides =
     view && view.west > view.east
       ? [
@@ -185,7 +185,7 @@ function areasInView(bounds: WeatherBounds, view: WeatherBounds | null): Weather
 }
 
 /** The tiles of levels 0 and 1 that are in view. Asking for them makes the server fetch the whole frame. */
-function coarseTileUrls({ product, bounds }: WeatherManifest, time: string, view: WeatherBounds | null): string[] {
+function coarseTileUrls({ product, bounds }: WeatherManifest, time: string, view: Box | null): string[] {
   const areas = areasInView(bounds, view);
   const template = weatherTileUrlTemplate(product, time, { size: TILE_SIZE });
   const urls: string[] = [];

@@ -1,4 +1,5 @@
-import type { WeatherBounds, WeatherProductName } from '../../../../contract/weather.ts';
+import type { Box } from '../../../../contract/geo.ts';
+import type { WeatherProductName } from '../../../../contract/weather.ts';
 import type { LegendEntry } from '../../../data/rowControls.ts';
 
 const RADAR_HISTORY_WINDOW_MS = 30 * 60_000;
@@ -21,7 +22,7 @@ export interface ProductTraits {
   readonly delayedAfterMin: number;
   readonly strongAlpha: number;
   /** Where it is not the manifest's bounds, which can't cross the antimeridian. */
-  readonly coveredArea?: WeatherBounds;
+  readonly coveredArea?: Box;
   readonly label: string;
   readonly coverage: string;
   readonly coverageAction: string;

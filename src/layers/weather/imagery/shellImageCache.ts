@@ -1,9 +1,5 @@
-import {
-  type ImageSize,
-  WEATHER_DETAIL_SIZE,
-  WEATHER_IMAGE_SIZES,
-  type WeatherBounds,
-} from '../../../../contract/weather.ts';
+import type { Box } from '../../../../contract/geo.ts';
+import { type ImageSize, WEATHER_DETAIL_SIZE, WEATHER_IMAGE_SIZES } from '../../../../contract/weather.ts';
 import { maxTextureSize } from '../../../engine/textureLimits.ts';
 import { fetchWeatherFrameImage, isCloudProduct } from './frameDownload.ts';
 import type { FrameId } from './renderer.ts';
@@ -12,7 +8,7 @@ import { boundsKey } from './weatherSource.ts';
 const MAX_IMAGE_BYTES = 16 * 1024 ** 2;
 const CACHE_BYTES = 128 * 1024 ** 2;
 
-export function imageKey({ snapshot, time, infrared }: FrameId, box?: WeatherBounds | null): string {
+export function imageKey({ snapshot, time, infrared }: FrameId, box?: Box | null): string {
   return [
     snapshot.product,
     time,
@@ -33,7 +29,7 @@ export function createShellImageCache(inUse: () => readonly unknown[], fetchImpl
   const bytes = () => [...images.values()].reduce((sum, { width, height }) => sum + 4 * width * height, 0);
 
   return {
-    async load(frame: FrameId, box: WeatherBounds | null, signal: AbortSignal): Promise<HTMLCanvasElement> {
+    async load(frame: FrameId, box: Box | null, signal: AbortSignal): Promise<HTMLCanvasElement> {
       const { product } = frame.snapshot;
       const key = imageKey(frame, box);
       const size = fitTextureSize(box ? WEATHER_DETAIL_SIZE : WEATHER_IMAGE_SIZES[product]);

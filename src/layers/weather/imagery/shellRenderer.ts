@@ -1,4 +1,5 @@
-import { WEATHER_IMAGE_SIZES, type WeatherBounds } from '../../../../contract/weather.ts';
+import type { Box } from '../../../../contract/geo.ts';
+import { WEATHER_IMAGE_SIZES } from '../../../../contract/weather.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { createWeatherShellSurface, SHELL_HEIGHTS_M, type ShellSurface } from '../shellSurface.ts';
 import { viewBounds } from '../weatherView.ts';
@@ -18,8 +19,8 @@ export function createShellWeatherRenderer(options: RendererOptions): WeatherRen
   const images = createShellImageCache(() => [shown && imageKey(shown.frame), detail?.key], fetchImpl);
   let shown: { frame: FrameId; surface: ShellSurface } | null = null;
   /** Where detail is wanted, and the detail on show, which may still be that of the frame before. */
-  let box: WeatherBounds | null = null;
-  let detail: { key: string; box: WeatherBounds } | null = null;
+  let box: Box | null = null;
+  let detail: { key: string; box: Box } | null = null;
   let stopFollowingCamera: (() => void) | null = null;
   let alpha = DEFAULT_ALPHA;
   let hidden = false;

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import type { Box } from '../../../../contract/geo.ts';
 import {
   type ImageSize,
   isBoxOnEarth,
@@ -11,7 +12,6 @@ import {
   WEATHER_DETAIL_SIZE,
   WEATHER_IMAGE_SIZES,
   WEATHER_TILE_SIZES,
-  type WeatherBounds,
   type WeatherManifest,
   type WeatherProductName,
 } from '../../../../contract/weather.ts';
@@ -23,7 +23,7 @@ export interface WeatherImageRequest {
   product: WeatherProductName;
   time: string;
   size?: ImageSize;
-  bbox?: WeatherBounds | null;
+  bbox?: Box | null;
   signal?: AbortSignal | null;
 }
 
@@ -74,7 +74,7 @@ export function weatherImageUrl(
   product: WeatherProductName,
   time: string,
   size?: ImageSize,
-  bbox?: WeatherBounds | null,
+  bbox?: Box | null,
 ): string {
   let url = `/api/weather/image?${frameQuery(product, time)}`;
   if (bbox) {
@@ -99,7 +99,7 @@ export function weatherTileUrlTemplate(
   return `${url}&size=${size}`;
 }
 
-export function boundsKey({ west, south, east, north }: WeatherBounds): string {
+export function boundsKey({ west, south, east, north }: Box): string {
   return [west, south, east, north].join();
 }
 

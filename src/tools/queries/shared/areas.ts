@@ -1,4 +1,5 @@
 /** Turns the `area` and `location` arguments into boxes, circles and points. */
+import type { Box } from '../../../../contract/geo.ts';
 import {
   degrees,
   EARTH_RADIUS_KM,
@@ -10,9 +11,6 @@ import {
 import type { AreaArgument, LocationArgument } from '../../../../contract/tools/queryArguments.ts';
 import { ToolError } from '../../runtime/toolError.ts';
 import type { QueryContext } from './queryTool.ts';
-
-/** Across the antimeridian, west is greater than east. */
-export type Box = Readonly<Record<'west' | 'south' | 'east' | 'north', number>>;
 
 export interface ResolvedArea extends Box {
   readonly label: string;

@@ -1,12 +1,12 @@
 /** Asks NASA's Common Metadata Repository (CMR) which scenes touch a box. */
 
 import * as v from 'valibot';
-import type { LonLat } from '../../../../../contract/geo.ts';
+import type { Box, LonLat } from '../../../../../contract/geo.ts';
 import { messageOf } from '../../../../../contract/messageOf.ts';
 import { outsideAddress } from '../../../../app/clientEnvironment.ts';
 import { fetchJson, goodRows } from '../../../../app/sources/fetchJson.ts';
 import { LiveSourceError } from '../../../../app/sources/liveSource.ts';
-import { type ImageryBox, validateImageryBox } from './imageryBox.ts';
+import { validateImageryBox } from './imageryBox.ts';
 import {
   DAY_MS,
   groupGranulesByDay,
@@ -25,7 +25,7 @@ const CMR_MAX_RECORDS = 2000;
 const PAGE_TIMEOUT_MS = 60_000;
 
 export interface ImagerySearch {
-  box: ImageryBox;
+  box: Box;
   days?: number;
   now?: number | string | Date;
   fetchImpl?: typeof fetch;
@@ -70,7 +70,7 @@ export async function searchHls({
   };
 }
 
-function cmrGranuleSearchUrl(query: { product: 'S30' | 'L30'; box: ImageryBox; startIso: string; endIso: string }) {
+function cmrGranuleSearchUrl(query: { product: 'S30' | 'L30'; box: Box; startIso: string; endIso: string }) {
   const { west, south, east, north } = query.box;
   return `${outsideAddress('cmrSearch')}/granules.umm_json?${new URLSearchParams({
     collection_concept_id: IMAGERY_PRODUCTS[query.product].cmrCollection!,

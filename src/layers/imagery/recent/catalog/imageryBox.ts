@@ -1,3 +1,4 @@
+import type { Box } from '../../../../../contract/geo.ts';
 import { type LatLon, radians } from '../../../../../contract/geo.ts';
 
 export const MAX_IMAGERY_BOX_KM = 1000;
@@ -5,44 +6,36 @@ export const MAX_IMAGERY_BOX_KM = 1000;
 const IMAGERY_MAX_LATITUDE = 85.0511;
 const KM_PER_DEGREE = 111.32;
 
-/** Degrees. */
-export interface ImageryBox {
-  readonly west: number;
-  readonly south: number;
-  readonly east: number;
-  readonly north: number;
-}
-
 type BoxRefusalReason = 'invalid' | 'dateline' | 'polar' | 'degenerate' | 'too-large';
-export type BoxVerdict = { ok: true; box: ImageryBox } | { ok: false; reason: BoxRefusalReason; message: string };
+export type BoxVerdict = { ok: true; box: Box } | { ok: false; reason: BoxRefusalReason; message: string };
 
 /** Orders the latitudes. The longitudes stay as they are: west above east means across the date line. */
-export function normalizeImageryBox({ west, south, east, north }: ImageryBox): ImageryBox | null {
+export function normalizeImageryBox({ west, south, east, north }: Box): Box | null {
   if (![west, south, east, north].every(Number.isFinite)) return null;
   return { west, south: Math.min(south, north), east, north: Math.max(south, north) };
 }
 
-export function imageryBoxSizeKm(box: ImageryBox): { width: number; height: number } {
+export function imageryBoxSizeKm(box: Box): { width: number; height: number } {
   return {
     width: (box.east - box.west) * KM_PER_DEGREE * Math.cos(radians(boxCentre(box).lat)),
     height: Math.abs(box.north - box.south) * KM_PER_DEGREE,
   };
 }
 
-export function largerSideKm(box: ImageryBox): number {
+export function largerSideKm(box: Box): number {
   const { width, height } = imageryBoxSizeKm(box);
   return Math.max(width, height);
 }
 
-export function boxCentre({ west, south, east, north }: ImageryBox): LatLon {
+export function boxCentre({ west, south, east, north }: Box): LatLon {
   return { lon: (west + east) / 2, lat: (south + north) / 2 };
 }
 
-export function isSameBox(a: ImageryBox, b: ImageryBox): boolean {
+export function isSameBox(a: Box, b: Box): boolean {
   return (['west', 'south', 'east', 'north'] as const).every((edge) => a[edge].toFixed(6) === b[edge].toFixed(6));
 }
 
-export function validateImageryBox(given: ImageryBox): BoxVerdict {
+export function validateImageryBox(given: Box): BoxVerdict {
   const refuse = (reason: BoxRefusalReason, message: string) => ({ ok: false as const, reason, message });
   const box = normalizeImageryBox(given);
   if (!box) return refuse('invalid', 'Box edges must be finite');
@@ -57,14 +50,14 @@ export function validateImageryBox(given: ImageryBox): BoxVerdict {
   return { ok: true, box };
 }
 
-export function tooLargeText(subject: 'Box' | 'View', box: ImageryBox): string {
+export function tooLargeText(subject: 'Box' | 'View', box: Box): string {
   return `${subject} is ${wholeKm(largerSideKm(box))} km wide · limit ${wholeKm(MAX_IMAGERY_BOX_KM)} km`;
 }
 
 export const wholeKm = (km: number) => Math.round(km).toLocaleString('en-US');
 
 /** A square around a point; null where that would be no valid box. */
-export function boxAroundPoint(lon: number, lat: number, sizeKm: number): ImageryBox | null {
+export function boxAroundPoint(lon: number, lat: number, sizeKm: number): Box | null {
   const halfHeight = sizeKm / 2 / KM_PER_DEGREE;
   const halfWidth = halfHeight / Math.cos(radians(lat));
   const verdict = validateImageryBox({

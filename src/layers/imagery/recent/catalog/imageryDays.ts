@@ -1,5 +1,6 @@
+import type { Box } from '../../../../../contract/geo.ts';
 import { type LonLatRing, pointInLonLatRing } from '../../../../../contract/rings.ts';
-import { boxCentre, type ImageryBox } from './imageryBox.ts';
+import { boxCentre } from './imageryBox.ts';
 import { IMAGERY_PRODUCT_KEYS, IMAGERY_PRODUCTS, type ImageryProductKey } from './imageryProducts.ts';
 
 export const DAY_MS = 86_400_000;
@@ -54,7 +55,7 @@ export function utcTimeLabel(time: string): string {
   return Number.isNaN(Date.parse(time)) ? '' : new Date(time).toISOString().slice(11, 16);
 }
 
-export function groupGranulesByDay(granules: readonly ImageryGranule[], box: ImageryBox): ImageryDayCandidate[] {
+export function groupGranulesByDay(granules: readonly ImageryGranule[], box: Box): ImageryDayCandidate[] {
   const groups = new Map<string, ImageryGranule[]>();
   for (const granule of granules) {
     const key = dayKey(granule.product, toIsoDay(granule.timeStart));
@@ -63,7 +64,7 @@ export function groupGranulesByDay(granules: readonly ImageryGranule[], box: Ima
   return [...groups].map(([key, group]) => buildDayCandidate(key, group, box));
 }
 
-function buildDayCandidate(key: string, granules: ImageryGranule[], box: ImageryBox): ImageryDayCandidate {
+function buildDayCandidate(key: string, granules: ImageryGranule[], box: Box): ImageryDayCandidate {
   const clouds = granules.flatMap(({ cloud }) => cloud ?? []);
   const start = new Date(Math.min(...granules.map(({ timeStart }) => Date.parse(timeStart)))).toISOString();
   const end = new Date(Math.max(...granules.map(({ timeEnd }) => Date.parse(timeEnd)))).toISOString();
@@ -80,7 +81,7 @@ function buildDayCandidate(key: string, granules: ImageryGranule[], box: Imagery
 }
 
 /** Tries the four corners and the centre. */
-function classifyCoverage(granules: readonly ImageryGranule[], box: ImageryBox): ImageryDayCandidate['coverage'] {
+function classifyCoverage(granules: readonly ImageryGranule[], box: Box): ImageryDayCandidate['coverage'] {
   const footprints = granules.flatMap(({ footprint }) => (footprint ? [footprint] : []));
   if (footprints.length === 0) return 'unknown';
   const corners = [box.west, box.east].flatMap((lon) => [box.south, box.north].map((lat) => ({ lon, lat })));

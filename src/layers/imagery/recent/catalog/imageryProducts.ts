@@ -1,5 +1,6 @@
+import type { Box } from '../../../../../contract/geo.ts';
 import { outsideAddress } from '../../../../app/clientEnvironment.ts';
-import { type ImageryBox, normalizeImageryBox } from './imageryBox.ts';
+import { normalizeImageryBox } from './imageryBox.ts';
 
 /** In the order in which the products of one day are listed. */
 export const IMAGERY_PRODUCT_KEYS = ['S30', 'L30', 'VIIRS'] as const;
@@ -68,7 +69,7 @@ export function gibsTileTemplate(product: ImageryProductKey, day: string): strin
 export interface SnapshotRequest {
   product: ImageryProductKey;
   day: string;
-  box: ImageryBox;
+  box: Box;
   width: number;
   height: number;
   format?: string;
