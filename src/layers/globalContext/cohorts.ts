@@ -1,8 +1,8 @@
 import { Cartographic } from '@cesium/engine';
 import { AIRCRAFT_AGGREGATOR } from '../../../contract/flights.ts';
-import { degrees } from '../../../contract/geo.ts';
 import type { LayerStats } from '../../data/dataLayer.ts';
 import { holdsCircle, type LoadedArea } from '../../data/loadedArea.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
 import {
   AWARENESS_SOURCE_LAYERS,
   type AwarenessSourceState,
@@ -110,9 +110,8 @@ function cohortOf(id: SourceLayerId, subject: Subject, layers: SourceLayers, sta
 }
 
 function isLoadedRound({ position }: Subject, loaded: LoadedArea): boolean {
-  const { latitude, longitude } = Cartographic.fromCartesian(position);
-  const circle = { lat: degrees(latitude), lon: degrees(longitude), radiusKm: AWARENESS_RADIUS_M / 1_000 };
-  return holdsCircle(loaded, circle);
+  const place = latLonOf(Cartographic.fromCartesian(position));
+  return holdsCircle(loaded, { ...place, radiusKm: AWARENESS_RADIUS_M / 1_000 });
 }
 
 function reasonFor(id: SourceLayerId, hasAny: boolean, coveredM: number | null): string {

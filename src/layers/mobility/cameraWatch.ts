@@ -1,5 +1,6 @@
 import { type Camera, Rectangle } from '@cesium/engine';
-import { degrees, type LatLon } from '../../../contract/geo.ts';
+import type { LatLon } from '../../../contract/geo.ts';
+import { cameraNadir, latLonOf } from '../../engine/inDegrees.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import type { Lifetime } from '../../lib/lifetime.ts';
 import { claimCameraSensitivity, releaseCameraSensitivity } from '../../overlay/camera/cameraSensitivity.ts';
@@ -22,15 +23,10 @@ export function debounced(on: Lifetime, delayMs: number, work: () => void): () =
   };
 }
 
-export function cameraNadir({ positionCartographic: { latitude, longitude } }: Camera): LatLon {
-  return { lat: degrees(latitude), lon: degrees(longitude) };
-}
-
 /** The middle of what the camera sees of the globe. */
 export function viewCenter(camera: Camera): LatLon {
   const view = camera.computeViewRectangle();
   // With much sky in view the engine answers with the whole globe, whose middle lies in the Gulf of Guinea.
   if (!view || Rectangle.equals(view, Rectangle.MAX_VALUE)) return cameraNadir(camera);
-  const { latitude, longitude } = Rectangle.center(view);
-  return { lat: degrees(latitude), lon: degrees(longitude) };
+  return latLonOf(Rectangle.center(view));
 }

@@ -2,6 +2,7 @@ import { Cartesian2, Cartesian3, Cartographic, EasingFunction } from '@cesium/en
 import { degrees, destinationOf, type LatLon } from '../../../contract/geo.ts';
 import type { Navigation } from '../../app/navigation.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { isFollowingContact } from '../../overlay/camera/takeCamera.ts';
 import {
@@ -119,8 +120,4 @@ function recenterHeight(viewer: GlobeViewer): number | null {
   if (isFullGlobeInsideKeyhole(centred)) return Math.min(height, MAX_RECENTER_HEIGHT_M);
   const offPx = Math.hypot(disc.earthCenterX - disc.keyholeCenterX, disc.earthCenterY - disc.keyholeCenterY);
   return disc.earthRadius - offPx < GLOBE_ENTER_CLEARANCE_PX ? height : null;
-}
-
-function latLonOf({ latitude, longitude }: Cartographic): LatLon {
-  return { lat: degrees(latitude), lon: degrees(longitude) };
 }

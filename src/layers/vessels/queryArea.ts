@@ -1,7 +1,8 @@
 import { Cartesian2, type Cartesian3, Cartographic } from '@cesium/engine';
-import { degrees, haversineKm, type LatLon } from '../../../contract/geo.ts';
+import { haversineKm, type LatLon } from '../../../contract/geo.ts';
 import { type Circle, holdsCircle } from '../../data/loadedArea.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
 
 /** The circle in which ships are asked for. Null stands for the whole world. */
 export type AisQueryArea = Circle | null;
@@ -24,12 +25,12 @@ export function readAisQueryArea({ camera, canvas }: GlobeViewer): AisQueryArea 
   if (radiusKm === null) return null;
   const { clientWidth, clientHeight } = canvas;
   const middle = clientWidth && clientHeight && camera.pickEllipsoid(new Cartesian2(clientWidth / 2, clientHeight / 2));
-  const place = latLonOf((middle && Cartographic.fromCartesian(middle)) || camera.positionCartographic);
+  const place = placeOf((middle && Cartographic.fromCartesian(middle)) || camera.positionCartographic);
   return place && { ...place, radiusKm };
 }
 
 export function subjectAreaOf(position: Cartesian3 | null): Circle | null {
-  const place = position && latLonOf(Cartographic.fromCartesian(position));
+  const place = position && placeOf(Cartographic.fromCartesian(position));
   return place && { ...place, radiusKm: SUBJECT_RADIUS_KM };
 }
 
@@ -45,6 +46,6 @@ export function aisQueryAreaChanged(previous: AisQueryArea, next: AisQueryArea):
   return Math.max(movedKm, Math.abs(next.radiusKm - previous.radiusKm)) >= AREA_CHANGE_FRACTION * previous.radiusKm;
 }
 
-function latLonOf({ latitude, longitude }: Cartographic): LatLon | null {
-  return Number.isFinite(latitude + longitude) ? { lat: degrees(latitude), lon: degrees(longitude) } : null;
+function placeOf(place: Cartographic): LatLon | null {
+  return Number.isFinite(place.latitude + place.longitude) ? latLonOf(place) : null;
 }

@@ -1,13 +1,12 @@
 import { Cartesian2, type Cartesian3 } from '@cesium/engine';
-import type { Box } from '../../../contract/geo.ts';
-import { degrees, type LatLon } from '../../../contract/geo.ts';
+import type { Box, LatLon } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { boxOf, latLonOf } from '../../engine/inDegrees.ts';
 
 /** What the camera sees, in degrees; across the antimeridian west is greater than east. */
 export function viewBounds({ camera, scene }: GlobeViewer): Box | null {
   const view = camera.computeViewRectangle(scene.ellipsoid);
-  if (!view) return null;
-  return { west: degrees(view.west), south: degrees(view.south), east: degrees(view.east), north: degrees(view.north) };
+  return view ? boxOf(view) : null;
 }
 
 /** The point of the ellipsoid under the middle of the canvas; null when that looks at space. */
@@ -15,6 +14,5 @@ export function mapCentre({ camera, scene }: GlobeViewer): (LatLon & { position:
   const middle = new Cartesian2(scene.canvas.clientWidth / 2, scene.canvas.clientHeight / 2);
   const position = middle.x > 0 && middle.y > 0 && camera.pickEllipsoid(middle, scene.ellipsoid);
   if (!position) return null;
-  const { latitude, longitude } = scene.ellipsoid.cartesianToCartographic(position);
-  return { lat: degrees(latitude), lon: degrees(longitude), position };
+  return { ...latLonOf(scene.ellipsoid.cartesianToCartographic(position)), position };
 }

@@ -2,8 +2,8 @@
 
 import type { LatLon } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
 import { flatDistanceM } from '../../lib/flatEarth.ts';
-import { toLatLon } from '../view/screenPicks.ts';
 
 export const PROXIMITY_MIN_KM = 50;
 const PROXIMITY_RADIUS_FACTOR = 8;
@@ -13,7 +13,7 @@ export interface CameraViewPoint extends LatLon {
 }
 
 export function cameraViewPoint({ camera: { positionCartographic: place } }: GlobeViewer): CameraViewPoint {
-  return { ...toLatLon(place), radiusKm: Math.max((3 * place.height) / 1000, 5) };
+  return { ...latLonOf(place), radiusKm: Math.max((3 * place.height) / 1000, 5) };
 }
 
 export function distanceKm(a: LatLon, b: LatLon): number {

@@ -4,6 +4,7 @@ import { Cartesian2, Cartesian3, Cartographic, Ellipsoid } from '@cesium/engine'
 import { degrees, type LatLon } from '../../../contract/geo.ts';
 import type { LatitudeLongitude } from '../../../contract/places.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
 import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { scenePointAt } from '../../overlay/styleLens.ts';
@@ -34,12 +35,12 @@ export function pickWorldFromScreen(viewer: GlobeViewer, fx: number, fy: number)
   const position = pickPosition(viewer, fx, fy);
   if (!position) return null;
   const place = Cartographic.fromCartesian(position);
-  return { ...toLatLon(place), height: place.height || 0 };
+  return { ...latLonOf(place), height: place.height || 0 };
 }
 
 /** The ground at the centre of the screen, else under the camera. */
 export function viewCentre(viewer: GlobeViewer): LatLon {
-  return pickWorldFromScreen(viewer, 0.5, 0.5) ?? toLatLon(viewer.camera.positionCartographic);
+  return pickWorldFromScreen(viewer, 0.5, 0.5) ?? latLonOf(viewer.camera.positionCartographic);
 }
 
 /** Up to seven points of the ground across the screen. */
@@ -69,12 +70,8 @@ export function sampleGroundHeight({ scene }: GlobeViewer, lon: number, lat: num
   return Math.max(0, attempt(() => scene.globe.getHeight(Cartographic.fromDegrees(lon, lat))) || 0);
 }
 
-export function toLatLon({ latitude, longitude }: Cartographic): LatLon {
-  return { lat: degrees(latitude), lon: degrees(longitude) };
-}
-
 export function roundedPoint(place: Cartographic, decimals: number): LatitudeLongitude {
-  const { lat, lon } = toLatLon(place);
+  const { lat, lon } = latLonOf(place);
   return { latitude: Number(lat.toFixed(decimals)), longitude: Number(lon.toFixed(decimals)) };
 }
 

@@ -1,8 +1,9 @@
 import { Cartographic } from '@cesium/engine';
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
 import { scheduleIdle } from '../../lib/scheduleIdle.ts';
-import { pickScreenCenter, toLatLon } from './screenPicks.ts';
+import { pickScreenCenter } from './screenPicks.ts';
 
 const REUSE_MS = 2_500;
 const PREWARM_DELAY_MS = 120;
@@ -16,7 +17,7 @@ const prewarmed = new WeakSet<GlobeViewer>();
 /** The point under the centre of the screen. A depth pick is costly, so it is kept while the camera stands. */
 export function getViewTarget(viewer: GlobeViewer): Cartographic | null {
   const { positionCartographic: place, heading, pitch } = viewer.camera;
-  const { lat, lon } = toLatLon(place);
+  const { lat, lon } = latLonOf(place);
   const signature = [
     lat.toFixed(5),
     lon.toFixed(5),

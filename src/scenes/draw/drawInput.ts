@@ -1,8 +1,9 @@
 import { Cartesian2, Cartographic, ScreenSpaceEventHandler, ScreenSpaceEventType } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
 import type { Lifetime } from '../../lib/lifetime.ts';
 import { scenePointAt } from '../../overlay/styleLens.ts';
-import { pickWorldFromScreen, toLatLon } from '../../places/view/screenPicks.ts';
+import { pickWorldFromScreen } from '../../places/view/screenPicks.ts';
 import type { MarkPoint } from '../annotations/annotation.ts';
 import { isGroundHeight } from '../annotations/markGeometry.ts';
 
@@ -63,7 +64,7 @@ function pickGround(viewer: GlobeViewer, position: Cartesian2): MarkPoint | null
   const picked = pickWorldFromScreen(viewer, position.x / canvas.clientWidth, position.y / canvas.clientHeight);
   if (!picked || isGroundHeight(picked.height)) return picked;
   const onEllipsoid = camera.pickEllipsoid(scenePointAt(scene, position));
-  return onEllipsoid ? { ...toLatLon(Cartographic.fromCartesian(onEllipsoid)), height: 0 } : null;
+  return onEllipsoid ? { ...latLonOf(Cartographic.fromCartesian(onEllipsoid)), height: 0 } : null;
 }
 
 export interface DrawKeyActions {

@@ -2,6 +2,7 @@ import { type Camera, type Cartesian3, Cartographic, Rectangle } from '@cesium/e
 import { degrees, type LatLon } from '../../../contract/geo.ts';
 import { buildFeedStateSnapshot } from '../../data/feedProvenance.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
 import type { GlobalContextLayer } from '../../layers/globalContext/globalContextLayer.ts';
 import { clamp } from '../../lib/clamp.ts';
 import type { AnalystRecordSource, AnalystRow } from './analystTypes.ts';
@@ -67,11 +68,10 @@ export function createAnalystRecordSource(
     },
 
     getViewContext() {
-      const { latitude, longitude, height } = camera.positionCartographic;
+      const { positionCartographic: place } = camera;
       return {
-        lat: degrees(latitude),
-        lon: degrees(longitude),
-        viewRadiusKm: clamp((height / 1000) * VIEW_RADIUS_PER_HEIGHT, 25, 2_500),
+        ...latLonOf(place),
+        viewRadiusKm: clamp((place.height / 1000) * VIEW_RADIUS_PER_HEIGHT, 25, 2_500),
         corners: cornersOf(camera.computeViewRectangle()),
       };
     },
@@ -97,5 +97,5 @@ export function globalContextOf(dataManager: Pick<DataManager, 'layers'>) {
 /** Null at the centre of the Earth. */
 export function placeOf(position: Cartesian3): LatLon | null {
   const place: Cartographic | undefined = Cartographic.fromCartesian(position);
-  return place ? { lat: degrees(place.latitude), lon: degrees(place.longitude) } : null;
+  return place ? latLonOf(place) : null;
 }

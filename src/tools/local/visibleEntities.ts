@@ -3,13 +3,14 @@ import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import { EARTH_RADIUS_M, type LatLon, radians, wrapLongitude } from '../../../contract/geo.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
 import {
   getContextStore,
   isContextRecordActive,
   type StoredContextRecord,
 } from '../../overlay/selection/entityContext.ts';
 import { summarizeEntity } from '../../places/view/entitySummary.ts';
-import { sampleGroundHeight, toLatLon } from '../../places/view/screenPicks.ts';
+import { sampleGroundHeight } from '../../places/view/screenPicks.ts';
 import { pointOf } from './args.ts';
 import { canvasSize } from './deixis/pointerTracker.ts';
 
@@ -52,7 +53,7 @@ export function listVisibleEntities(viewer: GlobeViewer, dataManager: DataManage
 
 /** The store may hold thousands of records: it is not sorted, and only a few are projected. */
 function nearestCandidates(dataManager: DataManager, { layerId, target }: VisibleEntityOptions): Candidate[] {
-  const centre = target && toLatLon(target);
+  const centre = target && latLonOf(target);
   const nearest: Candidate[] = [];
   for (const record of getContextStore().entities.values()) {
     if ((layerId && record.layerId !== layerId) || ALOFT_LAYERS.includes(record.layerId)) continue;

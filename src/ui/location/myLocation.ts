@@ -3,12 +3,12 @@ import { radians } from '../../../contract/geo.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { armClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { beginFlight } from '../../places/flights/flight.ts';
 import type { FlightGround } from '../../places/flights/landmarkFlight.ts';
 import { synthesizedCircle } from '../../places/resolver/footprints.ts';
-import { toLatLon } from '../../places/view/screenPicks.ts';
 import { browserPosition, type DevicePosition, hostPosition, namePosition } from './devicePosition.ts';
 import type { LocationLines } from './locationStatus.ts';
 
@@ -107,6 +107,6 @@ function placeMarker({ entities }: GlobeViewer, position: Cartesian3, radiusM: n
 }
 
 function rimAround(centre: Cartesian3, radiusM: number): Cartesian3[] {
-  const { lat, lon } = toLatLon(Cartographic.fromCartesian(centre));
+  const { lat, lon } = latLonOf(Cartographic.fromCartesian(centre));
   return Cartesian3.fromDegreesArray(synthesizedCircle(lat, lon, radiusM).ring.flat());
 }

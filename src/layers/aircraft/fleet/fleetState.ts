@@ -1,7 +1,7 @@
-import { Math as CesiumMath } from '@cesium/engine';
 import type { LatLon } from '../../../../contract/geo.ts';
 import type { GroundSnap } from '../../../app/ground/groundSnap.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { latLonOf } from '../../../engine/inDegrees.ts';
 import type { AircraftSnapshotSource } from '../contacts.ts';
 import { PlaybackClock } from '../motion/playbackClock.ts';
 import type { Aircraft } from './aircraft.ts';
@@ -93,6 +93,5 @@ export function trackedAircraft({ fleet, trackedId }: FleetState): Aircraft | nu
 /** The place under the camera. */
 export function placeBelow(viewer: GlobeViewer | null): LatLon | null {
   const position = viewer?.camera?.positionCartographic;
-  if (!position || !Number.isFinite(position.latitude + position.longitude)) return null;
-  return { lat: CesiumMath.toDegrees(position.latitude), lon: CesiumMath.toDegrees(position.longitude) };
+  return position && Number.isFinite(position.latitude + position.longitude) ? latLonOf(position) : null;
 }

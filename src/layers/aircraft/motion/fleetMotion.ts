@@ -1,6 +1,7 @@
-import { Cartesian3, Cartographic, Math as CesiumMath, Ellipsoid } from '@cesium/engine';
+import { Cartesian3, Cartographic, Ellipsoid } from '@cesium/engine';
 import type { LatLon } from '../../../../contract/geo.ts';
 import type { GroundFloor } from '../../../app/ground/groundFloor.ts';
+import { latLonOf } from '../../../engine/inDegrees.ts';
 import { flatDistanceM } from '../../../lib/flatEarth.ts';
 import type { Aircraft } from '../fleet/aircraft.ts';
 import type { FleetRendering } from '../fleet/fleetParts.ts';
@@ -70,7 +71,7 @@ export function createFleetMotion({ state, groundFloor, rendering }: FleetMotion
         const isNear = flatDistanceM(latitude, longitude, viewer.lat, viewer.lon) <= CORRIDOR_RADIUS_M;
         if (!record.onGround || !isNear || rendering.modelOwnsVisual(aircraft)) return [];
         if (!track.locate(shownMs, place)) return [];
-        const shown = latLonOf(place);
+        const shown = placeOf(place);
         const path = corridorPoints({
           extrapolating: track.isExtrapolated,
           displayLat: shown.lat,
@@ -104,7 +105,7 @@ export function createFleetMotion({ state, groundFloor, rendering }: FleetMotion
       );
       near.forEach(putOnKnownGround);
       const grounded = near.flatMap(({ track }) => track.fixes.filter(({ isOnGround }) => isOnGround));
-      await groundFloor.resolveGroundFloorCells([...points, ...grounded.map(({ position }) => latLonOf(position))]);
+      await groundFloor.resolveGroundFloorCells([...points, ...grounded.map(({ position }) => placeOf(position))]);
       near.forEach(putOnKnownGround);
     },
   });
@@ -122,20 +123,19 @@ export function createFleetMotion({ state, groundFloor, rendering }: FleetMotion
 
   /** In the air, whoever the altimeter puts below the ground. */
   function isOffGround({ isOnGround, position }: FlightFix): boolean {
-    const { lat, lon } = latLonOf(position);
+    const { lat, lon } = placeOf(position);
     const floorM = groundFloor.cachedGroundFloor(lat, lon);
     const aboveM = floorM === null ? 0 : cartographic.height - floorM;
     return aboveM < -REFLOOR_TOLERANCE_M || (isOnGround && aboveM > REFLOOR_TOLERANCE_M);
   }
 
   function putOnGround({ position }: FlightFix): void {
-    const { lat, lon } = latLonOf(position);
+    const { lat, lon } = placeOf(position);
     Cartesian3.fromDegrees(lon, lat, groundFloor.cachedGroundFloor(lat, lon)!, Ellipsoid.WGS84, position);
   }
 }
 
 /** Leaves the height in `cartographic`. */
-function latLonOf(position: Cartesian3): LatLon {
-  Cartographic.fromCartesian(position, Ellipsoid.WGS84, cartographic);
-  return { lat: CesiumMath.toDegrees(cartographic.latitude), lon: CesiumMath.toDegrees(cartographic.longitude) };
+function placeOf(position: Cartesian3): LatLon {
+  return latLonOf(Cartographic.fromCartesian(position, Ellipsoid.WGS84, cartographic));
 }

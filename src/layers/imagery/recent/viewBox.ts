@@ -1,9 +1,9 @@
 /** Between the camera's view and an imagery box. */
 
 import { Cartesian2, Cartesian3, Cartographic, type PerspectiveFrustum } from '@cesium/engine';
-import type { Box } from '../../../../contract/geo.ts';
-import { degrees, type LatLon } from '../../../../contract/geo.ts';
+import type { Box, LatLon } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { boxOf, latLonOf } from '../../../engine/inDegrees.ts';
 import { clamp } from '../../../lib/clamp.ts';
 
 const FIT_VIEW_WIDTH_KM = 400;
@@ -13,14 +13,12 @@ const ZOOM_FIT_FLIGHT_S = 1.2;
 export function boxOfView({ camera }: GlobeViewer): Box | null {
   const view = camera.computeViewRectangle();
   if (!view) return null;
-  return { west: degrees(view.west), south: degrees(view.south), east: degrees(view.east), north: degrees(view.north) };
+  return boxOf(view);
 }
 
 export function viewCenterOnGround({ camera, canvas }: GlobeViewer): LatLon | null {
   const ground = camera.pickEllipsoid(new Cartesian2(canvas.clientWidth / 2, canvas.clientHeight / 2));
-  if (!ground) return null;
-  const { longitude, latitude } = Cartographic.fromCartesian(ground);
-  return { lon: degrees(longitude), lat: degrees(latitude) };
+  return ground ? latLonOf(Cartographic.fromCartesian(ground)) : null;
 }
 
 /** Flies to where the whole view makes a valid box. Returns that height in metres. */

@@ -1,6 +1,7 @@
 import type { MapStackController } from '../../../app/mapStacks/mapStackController.ts';
+import { cameraNadir } from '../../../engine/inDegrees.ts';
 import { onCameraSettled } from './geometry/cameraSettled.ts';
-import { cameraNadir, groundHeightUnderCamera } from './geometry/view.ts';
+import { groundHeightUnderCamera } from './geometry/view.ts';
 import type { SurfaceMode } from './streetProvider.ts';
 import type { StreetState } from './streetState.ts';
 
@@ -30,7 +31,7 @@ export function createSurfaceWatch(state: StreetState, on: { mapChange(): void; 
     const { viewer, groundCaster } = state;
     let mode: SurfaceMode = 'draped';
     if (viewer && state.enabled && isPhotoreal()) {
-      const { lon, lat } = cameraNadir(viewer);
+      const { lon, lat } = cameraNadir(viewer.camera);
       const heightM = viewer.camera.positionCartographic.height - groundHeightUnderCamera(viewer, groundCaster);
       if (heightM < SURFACE_PREPARE_BELOW_M && groundCaster.groundAt(lon, lat) === null) {
         void groundCaster.prepare([[lon, lat]]).then((isReady) => isReady && updateSurfaceMode());

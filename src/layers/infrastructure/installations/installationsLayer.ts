@@ -6,6 +6,7 @@ import { type AnalystRecord, wholeLimit } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import { showDataSource } from '../../../data/showDataSource.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { latLonOf } from '../../../engine/inDegrees.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { pause } from '../../../lib/abort.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
@@ -256,7 +257,7 @@ export function createInstallationsLayer({
     /** Whether the loads have a new centre. Null gives them back to the view. */
     setContextAnchor(position: Cartesian3 | null): boolean {
       const place = position && Cartographic.fromCartesian(position);
-      const next = place ? { lat: degrees(place.latitude), lon: degrees(place.longitude) } : null;
+      const next = place ? latLonOf(place) : null;
       contextPosition = next && Cartesian3.fromDegrees(next.lon, next.lat);
       const stays =
         next && anchor

@@ -1,6 +1,7 @@
-import { degrees, type LatLon, METRES_PER_DEGREE, radians } from '../../../../contract/geo.ts';
+import { type LatLon, METRES_PER_DEGREE, radians } from '../../../../contract/geo.ts';
 import type { Bounds } from '../../../app/vectorTiles/tileMaths.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { boxOf } from '../../../engine/inDegrees.ts';
 import { fitsInTiles, MIN_INSTALLATION_TILE_ZOOM } from './installationsSource.ts';
 
 export type Coverage = { readonly kind: 'viewport' } | { readonly kind: 'subject'; readonly radiusM: number };
@@ -37,11 +38,5 @@ export function subjectLoadBox({ lat, lon }: LatLon): LoadArea | null {
 function viewportBox({ camera }: GlobeViewer): LoadArea | null {
   const view = camera.computeViewRectangle();
   if (!view || !(view.north > view.south) || view.east === view.west) return null;
-  const box = {
-    south: degrees(view.south),
-    west: degrees(view.west),
-    north: degrees(view.north),
-    east: degrees(view.east),
-  };
-  return { box, coverage: { kind: 'viewport' } };
+  return { box: boxOf(view), coverage: { kind: 'viewport' } };
 }

@@ -8,9 +8,9 @@ import {
 } from '@cesium/engine';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { cameraNadir } from '../../../engine/inDegrees.ts';
 import { flatDistanceM } from '../../../lib/flatEarth.ts';
 import type { Lifetime } from '../../../lib/lifetime.ts';
-import { cameraNadir } from '../cameraWatch.ts';
 import { globeHeightM, isFlatGlobe } from '../ground.ts';
 import { SINGLE_CARD, selectedCard } from '../selectedCard.ts';
 import type { GbfsStation, GbfsStationStatus } from './gbfsStations.ts';

@@ -1,11 +1,12 @@
 import { type Cartesian2, Cartographic, ScreenSpaceEventHandler, ScreenSpaceEventType } from '@cesium/engine';
-import { degrees, type LatLon } from '../../../../contract/geo.ts';
+import type { LatLon } from '../../../../contract/geo.ts';
 import { messageOf } from '../../../../contract/messageOf.ts';
 import type { DataLayer, LayerParams } from '../../../data/dataLayer.ts';
 import type { LayerShellServices } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { latLonOf } from '../../../engine/inDegrees.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { NewestRequest } from '../../../lib/newestRequest.ts';
 import type { PointerLease } from '../../../overlay/picking/pointerOwnership.ts';
@@ -259,7 +260,5 @@ function pickGlobePoint({ scene, camera }: GlobeViewer, seen: Cartesian2): LatLo
   const point = scenePointAt(scene, seen);
   const drawn = scene.pickPositionSupported ? scene.pickPosition(point) : undefined;
   const position = [drawn, camera.pickEllipsoid(point)].find(isPickedWorldPosition);
-  if (!position) return null;
-  const { latitude, longitude } = Cartographic.fromCartesian(position);
-  return { lat: degrees(latitude), lon: degrees(longitude) };
+  return position ? latLonOf(Cartographic.fromCartesian(position)) : null;
 }

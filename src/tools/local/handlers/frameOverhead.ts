@@ -2,7 +2,8 @@ import { BoundingSphere, Cartesian3, Cartographic, HeadingPitchRange } from '@ce
 import { radians } from '../../../../contract/geo.ts';
 import type { DataLayer } from '../../../data/dataLayer.ts';
 import { holdsCircle } from '../../../data/loadedArea.ts';
-import { pickScreenCenter, toLatLon } from '../../../places/view/screenPicks.ts';
+import { latLonOf } from '../../../engine/inDegrees.ts';
+import { pickScreenCenter } from '../../../places/view/screenPicks.ts';
 import { dataPanelDisplayName } from '../../../ui/dataPanel/layerGroups.ts';
 import { resolveLayerId } from '../aliases.ts';
 import { clampedOf, wordOf } from '../args.ts';
@@ -40,7 +41,7 @@ export const handleFrameOverhead: ToolHandler = (args, context) => {
     const outage = feedOutage(dataManager, layerId);
     if (outage) return refusal(outage, { layerId });
     const area = layer.getLoadedArea?.();
-    const place = toLatLon(Cartographic.fromCartesian(centre));
+    const place = latLonOf(Cartographic.fromCartesian(centre));
     if (area && !holdsCircle(area, { ...place, radiusKm })) {
       const error = `None loaded within ${radiusKm} km, but there may be some. ${area.hint ?? ''}`.trim();
       return refusal(error, { layerId, radiusKm, complete: false });

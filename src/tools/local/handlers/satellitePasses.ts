@@ -1,6 +1,6 @@
 import { compassName } from '../../../../contract/geo.ts';
+import { latLonOf } from '../../../engine/inDegrees.ts';
 import type { SatellitesLayer } from '../../../layers/space/satellites/satellitesLayer.ts';
-import { toLatLon } from '../../../places/view/screenPicks.ts';
 import { numberOf, pointOf, textOf } from '../args.ts';
 import { layerOf } from '../contacts.ts';
 import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
@@ -47,7 +47,7 @@ function satellitesOf({ dataManager }: ToolPage) {
 }
 
 function observerOf(args: ToolArgs, { viewer }: ToolPage) {
-  const { lat, lon } = pointOf(args.latitude, args.longitude) ?? toLatLon(viewer.camera.positionCartographic);
+  const { lat, lon } = pointOf(args.latitude, args.longitude) ?? latLonOf(viewer.camera.positionCartographic);
   return { latDeg: lat, lonDeg: lon, minElevDeg: numberOf(args.minElevationDeg) ?? DEFAULT_MIN_ELEVATION_DEG };
 }
 

@@ -1,13 +1,13 @@
 import { Cartographic, Cesium3DTileset, type Scene } from '@cesium/engine';
 import type { LatLon, LonLat } from '../../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
+import { cameraNadir } from '../../../../engine/inDegrees.ts';
 import { attempt } from '../../../../lib/attempt.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 import { Listeners } from '../../../../lib/listeners.ts';
 import { scheduleIdle } from '../../../../lib/scheduleIdle.ts';
 import type { HeightLookup } from './groundCaster.ts';
 import { streetDistanceM } from './lines.ts';
-import { cameraNadir } from './view.ts';
 
 export const MESH_SAMPLE_RADIUS_M = 900;
 const MESH_SAMPLE_BUDGET_MS = 6;
@@ -197,7 +197,7 @@ function cellOf([lon, lat]: LonLat): Cell {
 }
 
 const eyeOf = (viewer: GlobeViewer): Eye => ({
-  ...cameraNadir(viewer),
+  ...cameraNadir(viewer.camera),
   heightM: viewer.camera.positionCartographic.height,
 });
 

@@ -3,8 +3,8 @@
 import { Cartesian2, Cartesian3, type Cartographic, Ellipsoid } from '@cesium/engine';
 import { degrees, type LatLon, METRES_PER_DEGREE, radians, wrapLongitude } from '../../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
+import { cameraNadir, latLonOf } from '../../../../engine/inDegrees.ts';
 import { clamp } from '../../../../lib/clamp.ts';
-import { toLatLon } from '../../../../places/view/screenPicks.ts';
 import type { ViewBox } from './coverageTiles.ts';
 import type { GroundCaster } from './groundCaster.ts';
 
@@ -21,8 +21,6 @@ export interface ViewOptions {
   nearRange?: number;
 }
 
-export const cameraNadir = ({ camera }: GlobeViewer): LatLon => toLatLon(camera.positionCartographic);
-
 export function computeViewBounds(viewer: GlobeViewer, options: ViewOptions = {}): ViewBox | null {
   const points: LatLon[] = [];
   for (let column = 0; column <= GRID; column++) {
@@ -31,7 +29,7 @@ export function computeViewBounds(viewer: GlobeViewer, options: ViewOptions = {}
       if (point) points.push(point);
     }
   }
-  if (options.nearRange) points.push(...squareAround(cameraNadir(viewer), options.nearRange));
+  if (options.nearRange) points.push(...squareAround(cameraNadir(viewer.camera), options.nearRange));
   if (points.length >= 4) return boxAround(points);
   const view = viewer.camera.computeViewRectangle();
   return view ? [degrees(view.west), degrees(view.south), degrees(view.east), degrees(view.north)] : null;
@@ -39,7 +37,7 @@ export function computeViewBounds(viewer: GlobeViewer, options: ViewOptions = {}
 
 export function viewCentre(viewer: GlobeViewer): LatLon {
   const box = computeViewBounds(viewer);
-  if (!box) return cameraNadir(viewer);
+  if (!box) return cameraNadir(viewer.camera);
   const [west, south, east, north] = box;
   return { lat: (south + north) / 2, lon: wrapLongitude((west + east + (west > east ? 360 : 0)) / 2) };
 }
@@ -47,7 +45,7 @@ export function viewCentre(viewer: GlobeViewer): LatLon {
 /** 0 while nobody knows. */
 export function groundHeightUnderCamera(viewer: GlobeViewer, caster: Pick<GroundCaster, 'groundAt'>): number {
   const { globe } = viewer.scene;
-  const { lon, lat } = cameraNadir(viewer);
+  const { lon, lat } = cameraNadir(viewer.camera);
   const drawnM = globe.show ? globe.getHeight(viewer.camera.positionCartographic) : undefined;
   // Until finer terrain has loaded, the drawn globe sags kilometres below any land.
   return drawnM !== undefined && drawnM > LOWEST_LAND_M ? drawnM : (caster.groundAt(lon, lat) ?? 0);
@@ -65,7 +63,7 @@ export function groundOnScreen(
   const hit = camera.pickEllipsoid(new Cartesian2(canvas.clientWidth * across, canvas.clientHeight * down), ground);
   if (!hit || Cartesian3.distance(hit, camera.positionWC) > maxRange) return null;
   const place: Cartographic | undefined = ground.cartesianToCartographic(hit);
-  return place ? toLatLon(place) : null;
+  return place ? latLonOf(place) : null;
 }
 
 function squareAround({ lon, lat }: LatLon, reachM: number): LatLon[] {

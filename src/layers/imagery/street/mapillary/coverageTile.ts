@@ -2,12 +2,12 @@ import { BlendOption, Cartesian3, Color, PointPrimitiveCollection } from '@cesiu
 import { type LatLon, type LonLat, wrapLongitude } from '../../../../../contract/geo.ts';
 import { type Bounds, type Tile, tileBounds } from '../../../../app/vectorTiles/tileMaths.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
+import { cameraNadir } from '../../../../engine/inDegrees.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 import { NewestRequest } from '../../../../lib/newestRequest.ts';
 import { createHorizonCuller } from '../geometry/horizonCuller.ts';
 import { densifyPolyline, FINE_DENSIFY_STEP_DEG, streetDistanceM } from '../geometry/lines.ts';
 import { MESH_SAMPLE_RADIUS_M } from '../geometry/meshSampler.ts';
-import { cameraNadir } from '../geometry/view.ts';
 import { matchesProviderFilter } from '../streetFilter.ts';
 import type { StreetLevelProviderContext } from '../streetProvider.ts';
 import { type CoverageSequence, decodeCoverageTile } from './decodeCoverageTile.ts';
@@ -135,7 +135,7 @@ export class CoverageTile {
   }
 
   #requestMeshHeights(): void {
-    const nadir = cameraNadir(this.#stage.viewer);
+    const nadir = cameraNadir(this.#stage.viewer.camera);
     if (this.#distanceM(nadir) > MESH_SAMPLE_RADIUS_M) return;
     // The sampler drops the points beyond its radius, in its own time.
     this.#stage.context.meshSampler.request(

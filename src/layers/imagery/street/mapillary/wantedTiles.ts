@@ -1,5 +1,6 @@
 import type { Tile } from '../../../../app/vectorTiles/tileMaths.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
+import { cameraNadir } from '../../../../engine/inDegrees.ts';
 import {
   listCoverageTiles,
   overviewZoomForHeight,
@@ -8,7 +9,7 @@ import {
 } from '../geometry/coverageTiles.ts';
 import type { GroundCaster } from '../geometry/groundCaster.ts';
 import { streetDistanceM } from '../geometry/lines.ts';
-import { cameraNadir, computeViewBounds, groundHeightUnderCamera, groundOnScreen } from '../geometry/view.ts';
+import { computeViewBounds, groundHeightUnderCamera, groundOnScreen } from '../geometry/view.ts';
 
 const MAX_SEQUENCE_TILES = 9;
 const MAX_OVERVIEW_TILES = 16;
@@ -28,7 +29,7 @@ export function wantedTiles(viewer: GlobeViewer, groundCaster: GroundCaster): Ti
   }
   const zoom = sequenceZoomForHeight(heightM);
   const view = { groundHeight, maxRange: Math.max(MIN_FAR_LIMIT_M, 10 * heightM) };
-  const focus = { from: cameraNadir(viewer), to: groundOnScreen(viewer, 0.5, 0.5, view) };
+  const focus = { from: cameraNadir(viewer.camera), to: groundOnScreen(viewer, 0.5, 0.5, view) };
   const isOblique = !focus.to || streetDistanceM(focus.from, focus.to) > Math.max(1, heightM);
   const box = computeViewBounds(viewer, { ...view, nearRange: isOblique ? NEAR_RANGE_M : 0 });
   return box && zoom ? listCoverageTiles(box, zoom, { limit: MAX_SEQUENCE_TILES, focus }) : [];

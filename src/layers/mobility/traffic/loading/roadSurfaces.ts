@@ -1,11 +1,12 @@
 /** Lays roads on the ground that is seen, be it terrain or 3D tiles. */
+
 import { Cartesian2, Cartesian3, Cartographic, type Scene } from '@cesium/engine';
 import { degrees, type LonLat } from '../../../../../contract/geo.ts';
 import type { GroundFloor } from '../../../../app/ground/groundFloor.ts';
+import { cameraNadir } from '../../../../engine/inDegrees.ts';
 import { pause } from '../../../../lib/abort.ts';
 import { flatDistanceM } from '../../../../lib/flatEarth.ts';
 import { RecentMap } from '../../../../lib/recentMap.ts';
-import { cameraNadir } from '../../cameraWatch.ts';
 import { globeHeightM, isFlatGlobe, isValidHeight } from '../../ground.ts';
 import type { DotRoad } from '../dots/dotRoads.ts';
 import { ScreenProjector } from '../screenProjector.ts';

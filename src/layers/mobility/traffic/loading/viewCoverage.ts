@@ -1,4 +1,5 @@
 /** Which tiles the camera sees, and whether a view is as good as loaded. */
+
 import { Cartesian2, Cartographic, Matrix4, type Scene, Transforms } from '@cesium/engine';
 import {
   bearingDeg,
@@ -11,8 +12,8 @@ import {
   wrapLongitude,
 } from '../../../../../contract/geo.ts';
 import { type Bounds, type Tile, tileBounds, tilesForBounds } from '../../../../app/vectorTiles/tileMaths.ts';
+import { cameraNadir, latLonOf } from '../../../../engine/inDegrees.ts';
 import { clamp } from '../../../../lib/clamp.ts';
-import { cameraNadir } from '../../cameraWatch.ts';
 import type { ViewBounds } from '../roads/trafficRoad.ts';
 
 export const TRAFFIC_LOCAL_ROADS_MAX_ALTITUDE_M = 4_500;
@@ -99,7 +100,7 @@ function groundOffsetsKm({ camera, canvas }: Scene, near: LatLon, kmPerLon: numb
 function groundAt(camera: Scene['camera'], pixel: Cartesian2): LatLon | null {
   const hit = camera.pickEllipsoid(pixel);
   const place = hit && Cartographic.fromCartesian(hit);
-  return place ? { lat: degrees(place.latitude), lon: degrees(place.longitude) } : null;
+  return place ? latLonOf(place) : null;
 }
 
 /** The tiles that meet a convex, counter-clockwise polygon, the nearest first. */

@@ -1,10 +1,11 @@
 /** Feeds carry no heights. This finds the ground under the vehicles, and has it fetched before they get there. */
+
 import { Cartesian3 } from '@cesium/engine';
 import { type LatLon, wrapLongitude } from '../../../../../contract/geo.ts';
 import type { SurfaceServices } from '../../../../app/ground/surfaceServices.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
+import { cameraNadir } from '../../../../engine/inDegrees.ts';
 import { flatDistanceM } from '../../../../lib/flatEarth.ts';
-import { cameraNadir } from '../../cameraWatch.ts';
 import { globeHeightM } from '../../ground.ts';
 import { fixDistanceM } from '../playback/admission.ts';
 import { type Fix, isJoined } from '../playback/track.ts';
