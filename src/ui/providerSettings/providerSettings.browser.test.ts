@@ -112,8 +112,7 @@ describe('the panel', () => {
 });
 
 describe('saving', () => {
-  const saved = (names: string[], status = STATUS) =>
-    Response.json({ ok: true, error: null, status, saved: names }, { status: 200 });
+  const saved = (status = STATUS) => Response.json({ ok: true, error: null, status });
 
   test('sends what was pasted, empties the fields, and makes way for the better map', async () => {
     await start();
@@ -123,7 +122,7 @@ describe('saving', () => {
     expect(posts()).toEqual([]);
 
     history.replaceState(null, '', '#lat=1&map=osm');
-    answers['/api/setup/keys'] = saved(['GOOGLE_MAPS_API_KEY']);
+    answers['/api/setup/keys'] = saved();
     await userEvent.fill(field('GOOGLE_MAPS_API_KEY'), ' key ');
     await userEvent.click(find('[data-key-setup-apply]'));
     await vi.waitFor(() => expect(said()).toBe('Saved to your local .env. Restarting — this page reloads itself.'));
@@ -140,7 +139,7 @@ describe('saving', () => {
   test('removes a key after asking', async () => {
     await start();
     settings!.open();
-    answers['/api/setup/keys'] = saved([], { ...STATUS, store: 'pinokio-environment' });
+    answers['/api/setup/keys'] = saved({ ...STATUS, store: 'pinokio-environment' });
     vi.mocked(confirm).mockReturnValueOnce(false);
     await userEvent.click(find('[data-key-id="openai"] .danger'));
     expect(posts()).toEqual([]);
@@ -149,15 +148,19 @@ describe('saving', () => {
     await vi.waitFor(() => expect(said()).toMatch(/^Removed from your app configuration\. /));
   });
 
-  test('leaves the chosen map alone when a Google Maps key was there before', async () => {
+  test('makes way for the better map when a Google Maps key replaces one, not when it goes', async () => {
     const keys = [row('google-maps', 'GOOGLE_MAPS_API_KEY', { set: true, managed: 'file' })];
-    await start(Response.json({ ...STATUS, keys }));
+    const status = { ...STATUS, keys };
+    await start(Response.json(status));
     settings!.open();
     history.replaceState(null, '', '#map=osm');
-    answers['/api/setup/keys'] = saved(['GOOGLE_MAPS_API_KEY']);
+    answers['/api/setup/keys'] = saved(status);
     await userEvent.click(find('[data-key-id="google-maps"] .danger'));
     await vi.waitFor(() => expect(said()).toMatch(/^Removed from/));
     expect(location.hash).toBe('#map=osm');
+    await userEvent.fill(field('GOOGLE_MAPS_API_KEY'), 'key');
+    await userEvent.click(find('[data-key-setup-apply]'));
+    await vi.waitFor(() => expect(location.hash).toBe(''));
   });
 
   test.each([

@@ -26,7 +26,6 @@ interface SaveAnswer {
   readonly ok?: boolean;
   readonly error?: string | null;
   readonly status: SetupStatus;
-  readonly saved?: readonly string[];
 }
 
 const HIDE_AFTER_MS = 400;
@@ -75,7 +74,6 @@ function bindPanel(
   const focusTrap = createFocusTrap({ root: panel, isActive: () => isOpen && isTopmost(panel), onEscape: close });
   let isOpen = false;
   let isSaving = false;
-  let hasGoogleMapsKey = false;
   let stopHiding = () => {};
 
   chip.addEventListener('click', open, { signal });
@@ -116,7 +114,6 @@ function bindPanel(
   function render(status: SetupStatus): void {
     if (signal.aborted) return;
     const { keys, setCount = 0, total = 0 } = status;
-    hasGoogleMapsKey = keys.some(({ id, set }) => id === 'google-maps' && set);
     const label = projectKeysLabel(total - setCount);
     (chip.querySelector('[data-key-setup-chip-label]') ?? chip).textContent = label;
     chip.title = chip.ariaLabel = `Project keys: ${label}`;
@@ -148,8 +145,10 @@ function bindPanel(
         body: JSON.stringify(changes),
       });
       const answer: SaveAnswer | null = await response.json().catch(() => null);
-      if (response.ok && answer?.ok) showSaved(answer, verb);
-      else say(answer?.error || `Save failed (${response.status}).`);
+      if (!response.ok || !answer?.ok) return say(answer?.error || `Save failed (${response.status}).`);
+      // Also for a key that replaces one: the page names a keyless map as long as the old one was wrong.
+      if (changes.GOOGLE_MAPS_API_KEY) keepKeylessMapOutOfHash(signal);
+      showSaved(answer.status, verb);
     } catch (error) {
       say(`Save failed: ${messageOf(error)}`);
     } finally {
@@ -158,8 +157,7 @@ function bindPanel(
     }
   }
 
-  function showSaved({ status, saved }: SaveAnswer, verb: string): void {
-    if (!hasGoogleMapsKey && saved?.includes('GOOGLE_MAPS_API_KEY')) keepKeylessMapOutOfHash(signal);
+  function showSaved(status: SetupStatus, verb: string): void {
     render(status);
     const place = status.store === 'pinokio-environment' ? 'your app configuration' : 'your local .env';
     say(`${verb} ${place}. Restarting — this page reloads itself.`);
