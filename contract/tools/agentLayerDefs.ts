@@ -7,6 +7,8 @@ export interface AgentLayerDef {
   readonly id: string;
   /** What users call the layer. */
   readonly aliases: readonly string[];
+  /** What its records are called when they are counted. The first alias unless given. */
+  readonly noun?: string;
   /** The agent may switch it. True unless given. */
   readonly toggle?: boolean;
   /** `get_entity_context` may be asked about it. */
@@ -16,7 +18,7 @@ export interface AgentLayerDef {
   /** Why it has nothing to count. */
   readonly noQuery?: string;
   readonly query?: {
-    /** The properties of the layer's analyst records, besides `id`, `lat` and `lon`. */
+    /** The properties of the layer's analyst records, besides `id`, `lat` and `lon`. `AnalystRecord` is their type. */
     readonly fields: Readonly<Record<string, AgentFieldDef>>;
     /** The field that dates a record. */
     readonly timeField?: string;
@@ -27,7 +29,7 @@ export interface AgentLayerDef {
   };
 }
 
-const AIRCRAFT_FIELDS: Readonly<Record<string, AgentFieldDef>> = {
+const AIRCRAFT_FIELDS = {
   altitudeM: ['n', 'm'],
   speedMps: ['n', 'm/s'],
   verticalRateMps: ['n', 'm/s'],
@@ -39,24 +41,27 @@ const AIRCRAFT_FIELDS: Readonly<Record<string, AgentFieldDef>> = {
   aircraftClass: ['t'],
   military: ['f'],
   onGround: ['f'],
-};
+} as const;
 
-export const AGENT_LAYER_DEFS: readonly AgentLayerDef[] = [
+export const AGENT_LAYER_DEFS = [
   {
     id: 'flights',
     aliases: ['planes', 'aircraft', 'air traffic'],
+    noun: 'aircraft',
     track: true,
     query: { fields: { ...AIRCRAFT_FIELDS, routeOrigin: ['t'], routeDestination: ['t'] } },
   },
   {
     id: 'military',
     aliases: ['military flights', 'military aircraft', 'military planes'],
+    noun: 'military aircraft',
     track: true,
     query: { fields: AIRCRAFT_FIELDS },
   },
   {
     id: 'local-adsb',
     aliases: ['my receiver', 'local adsb', 'local ads-b', 'my antenna', 'my sdr'],
+    noun: 'aircraft',
     context: true,
     query: {
       fields: {
@@ -88,6 +93,7 @@ export const AGENT_LAYER_DEFS: readonly AgentLayerDef[] = [
   {
     id: 'satellites',
     aliases: ['satellite', 'sats'],
+    noun: 'satellites',
     track: true,
     query: {
       fields: {
@@ -104,6 +110,7 @@ export const AGENT_LAYER_DEFS: readonly AgentLayerDef[] = [
   {
     id: 'rocket-launches',
     aliases: ['rocket launches', 'launches', 'space missions', 'space mission', 'missions'],
+    noun: 'launches',
     query: {
       fields: {
         name: ['t'],
@@ -120,6 +127,7 @@ export const AGENT_LAYER_DEFS: readonly AgentLayerDef[] = [
   {
     id: 'earthquakes',
     aliases: ['quakes', 'seismic'],
+    noun: 'earthquakes',
     query: {
       fields: { magnitude: ['n'], depthKm: ['n', 'km'], place: ['t'], timeMs: ['ms'] },
       timeField: 'timeMs',
@@ -159,6 +167,7 @@ export const AGENT_LAYER_DEFS: readonly AgentLayerDef[] = [
   {
     id: 'weather-cyclones',
     aliases: ['cyclones', 'hurricanes', 'typhoons', 'tropical storms'],
+    noun: 'storms',
     query: {
       fields: { name: ['t'], classification: ['t'], basin: ['t'], windKt: ['n', 'kn'], pressureHpa: ['n', 'hPa'] },
     },
@@ -191,6 +200,7 @@ export const AGENT_LAYER_DEFS: readonly AgentLayerDef[] = [
   {
     id: 'transit',
     aliases: ['buses', 'trains', 'public transit', 'trams', 'subway'],
+    noun: 'transit vehicles',
     query: {
       fields: {
         mode: ['t'],
@@ -205,6 +215,7 @@ export const AGENT_LAYER_DEFS: readonly AgentLayerDef[] = [
   {
     id: 'bikeshare',
     aliases: ['bike share', 'bikes', 'bike stations'],
+    noun: 'bike stations',
     query: {
       fields: {
         bikesAvailable: ['n'],
@@ -231,6 +242,7 @@ export const AGENT_LAYER_DEFS: readonly AgentLayerDef[] = [
       'license plate cameras',
       'plate readers',
     ],
+    noun: 'plate readers',
     context: true,
     query: { fields: { operator: ['t'], manufacturer: ['t'], cameraType: ['t'], directionDeg: ['n', 'deg'] } },
   },
@@ -283,4 +295,4 @@ export const AGENT_LAYER_DEFS: readonly AgentLayerDef[] = [
     toggle: false,
     noQuery: 'use set_context_mode contacts',
   },
-];
+] as const satisfies readonly AgentLayerDef[];

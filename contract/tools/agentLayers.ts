@@ -19,6 +19,7 @@ interface AgentLayerQuery {
 export interface AgentLayer {
   readonly id: string;
   readonly aliases: readonly string[];
+  readonly noun?: string;
   readonly toggle: boolean;
   readonly context: boolean;
   readonly track: boolean;
@@ -51,24 +52,10 @@ export function agentLayerById(id: string): AgentLayer | null {
   return LAYERS_BY_ID.get(id) ?? null;
 }
 
-const NOUNS: Readonly<Record<string, string>> = {
-  flights: 'aircraft',
-  military: 'military aircraft',
-  'local-adsb': 'aircraft',
-  'ais-live-vessels': 'ships',
-  satellites: 'satellites',
-  'rocket-launches': 'launches',
-  earthquakes: 'earthquakes',
-  'local-firms': 'fires',
-  'weather-cyclones': 'storms',
-  transit: 'transit vehicles',
-  bikeshare: 'bike stations',
-  'alpr-cameras': 'plate readers',
-};
-
 /** What a layer's records are called when they are counted. */
 export function nounOfLayer(id: string): string | undefined {
-  return NOUNS[id] ?? agentLayerById(id)?.aliases[0];
+  const layer = agentLayerById(id);
+  return layer?.noun ?? layer?.aliases[0];
 }
 
 /** "altitudeM" is "altitude", and "routeDestination" is "route destination". */

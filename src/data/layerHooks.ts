@@ -1,11 +1,11 @@
 import type { Cartesian3 } from '@cesium/engine';
+import type { AGENT_LAYER_DEFS } from '../../contract/tools/agentLayerDefs.ts';
+import type { ImageryHost } from '../app/mapStacks/imageryHost.ts';
 import type { DetectableObject, DetectionRequest } from '../overlay/detection/detectableObject.ts';
 import type { LoadedArea } from './loadedArea.ts';
 import type { SceneLayerHooks } from './sceneHooks.ts';
 
 export type { DetectableObject, DetectionRequest };
-
-import type { ImageryHost } from '../app/mapStacks/imageryHost.ts';
 
 /**
  * What Detection, the context panel and the agent may ask of a layer. A layer offers what fits its data, and every
@@ -14,7 +14,7 @@ import type { ImageryHost } from '../app/mapStacks/imageryHost.ts';
 export interface LayerHooks extends SceneLayerHooks {
   /** A layer with more objects than `maxCount` samples them evenly. */
   getDetectableObjects?(request?: DetectionRequest): readonly DetectableObject[];
-  /** Empty while the layer is off. For the fields of each layer, see `AnalystFields`. */
+  /** Empty while the layer is off. For the fields of each layer, see `AnalystRecord`. */
   getAnalystRecords?(limit?: number): readonly object[];
   /** Without it, the layer's records are taken for all there are. */
   getLoadedArea?(): LoadedArea;
@@ -77,38 +77,17 @@ export interface NearbyItem {
   readonly mmsi?: string;
 }
 
-type Numbers<Name extends string> = Readonly<Record<Name, number | null>>;
-type Texts<Name extends string> = Readonly<Record<Name, string | null>>;
-type Flags<Name extends string> = Readonly<Record<Name, boolean | null>>;
+type QueryableLayer = Extract<(typeof AGENT_LAYER_DEFS)[number], { readonly query: object }>;
+type FieldsOf<LayerId> = Extract<QueryableLayer, { readonly id: LayerId }>['query']['fields'];
+type ValueOf<Field> = Field extends readonly ['t'] ? string : Field extends readonly ['f'] ? boolean : number;
 
-type AircraftFields = Numbers<'altitudeM' | 'speedMps' | 'verticalRateMps' | 'heading'> &
-  Texts<'callsign' | 'icao24' | 'originCountry' | 'operator' | 'aircraftClass'> &
-  Flags<'military' | 'onGround'>;
-
-/** What the agent counts and filters by. Times are milliseconds since 1970; what isn't known is null. */
-interface AnalystFields {
-  flights: AircraftFields & Texts<'routeOrigin' | 'routeDestination'>;
-  military: AircraftFields;
-  'local-adsb': Numbers<'altitudeM' | 'speedKts' | 'heading'> & Texts<'callsign' | 'icao24'> & Flags<'onGround'>;
-  'ais-live-vessels': Numbers<'speedKts' | 'courseDeg'> & Texts<'name' | 'mmsi' | 'shipType' | 'destination'>;
-  satellites: Numbers<'altitudeM' | 'speedMps'> & Texts<'name' | 'noradId' | 'satelliteClass' | 'group'>;
-  'rocket-launches': Numbers<'launchTimeMs' | 'hoursUntil'> &
-    Texts<'name' | 'provider' | 'status' | 'launchSite' | 'missionName'>;
-  earthquakes: Numbers<'magnitude' | 'depthKm' | 'timeMs'> & Texts<'place'>;
-  'local-firms': Numbers<'frp' | 'confidence' | 'acqTime'> & Texts<'satellite' | 'sensor'>;
-  'fire-perimeters': Numbers<'acres' | 'containedPct' | 'personnel' | 'costToDate' | 'discoveredTime'> &
-    Texts<'name' | 'state' | 'county' | 'cause' | 'behavior' | 'complexity'>;
-  'weather-cyclones': Numbers<'windKt' | 'pressureHpa'> & Texts<'name' | 'classification' | 'basin'>;
-  transit: Numbers<'speedMps' | 'courseDeg'> & Texts<'mode' | 'routeId' | 'status' | 'occupancy'>;
-  bikeshare: Numbers<'bikesAvailable' | 'docksAvailable' | 'capacity'> & Texts<'name' | 'city'> & Flags<'renting'>;
-  'alpr-cameras': Numbers<'directionDeg'> & Texts<'operator' | 'manufacturer' | 'cameraType'>;
-  'military-installations': Texts<'name' | 'class' | 'kind'>;
-  'local-datacenters': Texts<'name' | 'operator' | 'capacity'>;
-  'local-dams': Texts<'name' | 'operator' | 'river' | 'output'>;
-}
-
-export type AnalystRecord<LayerId extends keyof AnalystFields> = { readonly id: string } & Numbers<'lat' | 'lon'> &
-  AnalystFields[LayerId];
+/**
+ * What the agent counts and filters by: the fields that `agentLayerDefs.ts` lists for the layer. Times are milliseconds
+ * since 1970; what isn't known is null.
+ */
+export type AnalystRecord<LayerId extends QueryableLayer['id']> = {
+  readonly [Name in keyof FieldsOf<LayerId>]: ValueOf<FieldsOf<LayerId>[Name]> | null;
+} & { readonly id: string; readonly lat: number | null; readonly lon: number | null };
 
 const DEFAULT_ANALYST_LIMIT = 2_000;
 
