@@ -4,7 +4,6 @@ import { normalizeRadioFilter, normalizeRadioVolume } from './radioOptions.ts';
 import {
   LAYER_STATE_REGISTRY,
   LAYER_STATE_TOKEN_LEDGER,
-  LAYER_STATE_TOKEN_RESERVATIONS,
   nextLayerStateToken,
   parseLayerStateTokenReservations,
   validateLayerStateAllocations,
@@ -12,16 +11,21 @@ import {
 } from './registry.ts';
 import { canonicalSwitchIds, decodeSwitchIds, encodeSwitchIds, patchProviderSwitches } from './switchIds.ts';
 
-test('published links keep their meaning', () => {
-  const tokens = LAYER_STATE_REGISTRY.map(({ token }) => token).join('');
-  expect(tokens).toBe('aphzbcne2fqdwmgir1xs0utjylvok');
+/** In the order of links. Layers added since may stand anywhere between them. */
+const PUBLISHED_TOKENS = [...'aphzbcne2fqdwmgir1xs0utjylvok'];
+const reservations = Object.fromEntries(
+  LAYER_STATE_TOKEN_LEDGER.filter(([, token]) => PUBLISHED_TOKENS.includes(token)),
+);
+
+test('published links keep their meaning, and later layers take the free tokens in turn', () => {
+  const tokens = LAYER_STATE_REGISTRY.map(({ token }) => token);
+  expect(tokens.filter((token) => PUBLISHED_TOKENS.includes(token))).toEqual(PUBLISHED_TOKENS);
+  expect(validateLayerStateAllocations(reservations)).toBe(true);
 });
 
 describe('a new layer', () => {
-  const reservations = LAYER_STATE_TOKEN_RESERVATIONS;
-
   test('takes the next free token', () => {
-    expect(nextLayerStateToken()).toBe('3');
+    expect(nextLayerStateToken(reservations)).toBe('3');
     expect(validateLayerStateAllocations(reservations, { ...reservations, tides: '3', storms: '4' })).toBe(true);
     const digits = Object.fromEntries([...'0123456789'].map((digit) => [`layer-${digit}`, digit]));
     expect(nextLayerStateToken(digits)).toBe('00');

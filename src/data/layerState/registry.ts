@@ -122,7 +122,8 @@ function row(
   disposition: LayerStateDisposition = 'enabled-only',
   optionOwner = disposition === 'enabled-only' ? undefined : id,
 ): LayerStateRow {
-  const token = LAYER_STATE_TOKEN_RESERVATIONS[id]!;
+  const token = LAYER_STATE_TOKEN_RESERVATIONS[id];
+  if (!token) throw new Error(`Add ['${id}', '${nextLayerStateToken()}'] to LAYER_STATE_TOKEN_LEDGER: links need it`);
   return Object.freeze({ id, token, disposition, ...(optionOwner && { optionOwner }) });
 }
 
