@@ -88,18 +88,18 @@ export const LAYER_BINDINGS: LayerBindings = {
   'ais-live-vessels': (input) => createAisVesselsLayer({ ...input, source: input.sources.vessels }),
   'military-installations': (input) => createInstallationsLayer({ ...input, source: input.sources.installations }),
   'military-awareness': (input) => createGlobalContextLayer(input),
-  wind: ({ sources, weatherClock }) => createWindLayer({ feed: sources.wind, clock: weatherClock }),
+  wind: ({ sources, weatherClock }) => createWindLayer({ source: sources.wind, clock: weatherClock }),
   'weather-radar': ({ sources, weatherClock, navigation }) =>
-    createWeatherImageryLayer({ navigation, id: 'weather-radar', feed: sources.weather, clock: weatherClock }),
+    createWeatherImageryLayer({ navigation, id: 'weather-radar', source: sources.weather, clock: weatherClock }),
   'weather-satellite': ({ sources, weatherClock, navigation }) =>
-    createWeatherImageryLayer({ navigation, id: 'weather-satellite', feed: sources.weather, clock: weatherClock }),
+    createWeatherImageryLayer({ navigation, id: 'weather-satellite', source: sources.weather, clock: weatherClock }),
   'weather-lightning': ({ sources, weatherClock, navigation }) =>
-    createWeatherImageryLayer({ navigation, id: 'weather-lightning', feed: sources.weather, clock: weatherClock }),
-  'weather-cyclones': (input) => createCycloneLayer({ ...input, feed: input.sources.cyclones }),
+    createWeatherImageryLayer({ navigation, id: 'weather-lightning', source: sources.weather, clock: weatherClock }),
+  'weather-cyclones': (input) => createCycloneLayer({ ...input, source: input.sources.cyclones }),
   'local-datacenters': (input) =>
     createLocalGeoJsonLinesLayer('local-datacenters', { ...input, source: input.sources.infrastructure }),
   'local-dams': (input) =>
     createLocalGeoJsonLinesLayer('local-dams', { ...input, source: input.sources.infrastructure }),
   'telegeography-submarine-cables': (input) => createCablesLayer({ ...input, source: input.sources.cables }),
-  'local-firms': (input) => createFirmsLayer({ ...input, feed: input.sources.firms }),
+  'local-firms': (input) => createFirmsLayer({ ...input, source: input.sources.firms }),
 };

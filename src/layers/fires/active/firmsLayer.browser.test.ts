@@ -10,7 +10,7 @@ test('cells become single fires on the way down; a selection outlasts a snapshot
   const { overlay, entriesOf } = createTestOverlay();
   let fires = [20, 120].map((frp, index) => ({ lat: 11, lon: 21 + index / 100, frp }) as FireRow);
   const getSnapshot = async () => ({ fires, stale: true, fetchedAt: Date.now() - 3 * 3_600_000, sources: [] });
-  const layer = createFirmsLayer({ ...createTestServices({ overlay }), feed: { getSnapshot } });
+  const layer = createFirmsLayer({ ...createTestServices({ overlay }), source: { getSnapshot } });
   onTestFinished(() => {
     layer.destroy();
     viewer.destroy();

@@ -14,16 +14,16 @@ const FIRMS_REFRESH_MS = 600_000;
 const DEFAULT_DETECTABLE_COUNT = 250;
 
 export interface FirmsLayerOptions extends FireSceneServices {
-  feed: FirmsSource;
+  source: FirmsSource;
   now?: () => number;
 }
 
 /** What satellites saw burning in the last day: cells of a grid from afar, single fires from near. */
-export function createFirmsLayer({ feed, now = () => Date.now(), ...services }: FirmsLayerOptions) {
+export function createFirmsLayer({ source, now = () => Date.now(), ...services }: FirmsLayerOptions) {
   // The rows are dropped as soon as they are parsed: there may be several hundred thousand.
   const poll = createPolledFeed({
     name: FIRMS_LAYER_ID,
-    load: async (signal) => digest(await feed.getSnapshot({ signal })),
+    load: async (signal) => digest(await source.getSnapshot({ signal })),
     show,
   });
   let scene: FireScene | null = null;

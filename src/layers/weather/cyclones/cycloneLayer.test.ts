@@ -74,7 +74,7 @@ test("selects the first storm, keeps the user's choice while it lasts, and none 
   const layer = createCycloneLayer({
     ...services,
     clicks: { ...services.clicks, listenForGlobeClicks: () => () => {} },
-    feed: createCyclonesSource({ fetchImpl: async () => answer }),
+    source: createCyclonesSource({ fetchImpl: async () => answer }),
   });
   async function cardsAfter(next: Response) {
     answer = next;

@@ -17,7 +17,7 @@ import { stormIdFromEntryId } from './stormLook.ts';
 import { basinOf, classificationOf } from './stormWords.ts';
 
 export interface CycloneLayerOptions extends Pick<LayerServices, 'overlay' | 'render' | 'clicks' | 'navigation'> {
-  feed: CyclonesSource;
+  source: CyclonesSource;
 }
 
 const SOURCE = 'NOAA NHC / CPHC';
@@ -28,7 +28,7 @@ const ADVISORY_AREA: LoadedArea = {
 const UNAVAILABLE = 'Cyclone advisories unavailable';
 
 /** Tropical cyclones with their forecast track and cone. One is selected until the user clears the selection. */
-export function createCycloneLayer({ feed, overlay, render, clicks, navigation }: CycloneLayerOptions) {
+export function createCycloneLayer({ source, overlay, render, clicks, navigation }: CycloneLayerOptions) {
   const links = new LayerLinks();
   const request = new NewestRequest();
   let on: { viewer: GlobeViewer; drawing: CycloneRendering; stopClicks(): void } | null = null;
@@ -51,7 +51,7 @@ export function createCycloneLayer({ feed, overlay, render, clicks, navigation }
     if (!on) return false;
     const { signal, finish } = request.start(caller);
     links.notify();
-    const answer = await feed.getSnapshot({ signal }).catch((cause: unknown) => messageOf(cause) || UNAVAILABLE);
+    const answer = await source.getSnapshot({ signal }).catch((cause: unknown) => messageOf(cause) || UNAVAILABLE);
     finish();
     if (signal.aborted) return false;
     if (typeof answer === 'string') [snapshot, error] = [null, answer];

@@ -86,7 +86,7 @@ test('follows the clock, hides without a frame, and keeps the last one when the 
   const layer = createWeatherImageryLayer({
     navigation,
     clock,
-    feed: createWeatherSource({ fetchImpl: async () => answer() }),
+    source: createWeatherSource({ fetchImpl: async () => answer() }),
     createRendering: () => renderer as WeatherRenderer,
     now: () => Date.parse(TIMES[1]!) + 5 * 60_000,
   });

@@ -29,7 +29,7 @@ const LIGHT_ALPHA = 0.4;
 
 export interface WeatherImageryLayerOptions extends Pick<LayerServices, 'navigation'> {
   id?: keyof typeof KINDS;
-  feed: Pick<WeatherSource, 'getSnapshot'>;
+  source: Pick<WeatherSource, 'getSnapshot'>;
   /** Without the shared one, the layer plays its history by itself. */
   clock?: WeatherClock;
   createRendering?: typeof createWeatherRendering;
@@ -41,7 +41,7 @@ const isPageHidden = () => globalThis.document?.hidden === true;
 /** Radar, clouds or lightning: lists its frames on the weather clock, and shows the one that the clock selects. */
 export function createWeatherImageryLayer({
   id = 'weather-radar',
-  feed,
+  source,
   navigation,
   clock = createWeatherClock(),
   createRendering = createWeatherRendering,
@@ -138,7 +138,7 @@ export function createWeatherImageryLayer({
     const { signal, finish } = manifestRequest.start(caller);
     links.notify();
     try {
-      const answer = await feed.getSnapshot({ product: params.product, signal });
+      const answer = await source.getSnapshot({ product: params.product, signal });
       signal.throwIfAborted();
       if (answer.unavailable) throw new Error(withRetained('Weather source unavailable'));
       [manifest, feedError] = [answer, null];

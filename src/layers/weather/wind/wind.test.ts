@@ -55,7 +55,10 @@ test('fetches only when the held forecast lacks what is chosen', async () => {
     };
   }
   const renderer = { rehome() {}, setField() {}, setOptions() {}, clear() {}, getDiagnostics: () => ({ gpu: {} }) };
-  const layer = createWindLayer({ feed: { getSnapshot }, createRendering: () => renderer as unknown as WindRenderer });
+  const layer = createWindLayer({
+    source: { getSnapshot },
+    createRendering: () => renderer as unknown as WindRenderer,
+  });
   const viewer = {} as GlobeViewer;
   layer.enable(viewer);
   await layer.update(viewer, { signal: null });

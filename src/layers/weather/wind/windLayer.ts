@@ -14,14 +14,14 @@ import { createWindRenderer, type WindRenderer } from './windRenderer.ts';
 import type { WindSource } from './windSource.ts';
 
 export interface WindLayerOptions {
-  feed: WindSource;
+  source: WindSource;
   /** Only to say that the forecast doesn't follow it. */
   clock?: WeatherClock;
   createRendering?: typeof createWindRenderer;
 }
 
 /** The surface wind of one forecast, with temperature or pressure beneath it on request. */
-export function createWindLayer({ feed, clock, createRendering = createWindRenderer }: WindLayerOptions) {
+export function createWindLayer({ source, clock, createRendering = createWindRenderer }: WindLayerOptions) {
   const params: WindParams = { model: 'gfs', overlay: 'none', units: 'km/h', paused: false };
   const links = new LayerLinks();
   const request = new NewestRequest();
@@ -41,7 +41,7 @@ export function createWindLayer({ feed, clock, createRendering = createWindRende
     renderer.rehome();
     links.notify();
     try {
-      const answer = await feed.getSnapshot({ model: params.model, overlay: sourceOverlay(), signal });
+      const answer = await source.getSnapshot({ model: params.model, overlay: sourceOverlay(), signal });
       signal.throwIfAborted();
       error = answer.reason ?? (answer.unavailable ? 'Wind unavailable' : null);
       if (!answer.unavailable) {
