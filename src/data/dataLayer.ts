@@ -47,6 +47,7 @@ export interface DataLayer extends LayerHooks {
   /** Stable, kebab-case, unique. */
   readonly id: string;
   readonly name?: string;
+  /** A character for the row's text. What the user sees in its place is named in `dataPanel.css`. */
   readonly icon?: string;
   readonly source?: string;
   /** Only `false` hides the row. */

@@ -34,14 +34,18 @@ export interface SubjectOperations
 }
 
 /**
- * All that the shell knows of one panel or controller, in a file of `subjects/`. `ShellParts` names the controller, and
- * `SubjectOperations` what the rest of the page may call:
+ * All that the shell knows of one panel or controller, in a file of `subjects/`:
  *
  *     export const tides: ShellSubject = {
- *       setUp(parts) { parts.tides = createTidePanel({ showToast: (text) => parts.feedback.showToast(text) }); },
- *       operations: (parts) => ({ showGauge: (id) => parts.tides.show(id) }),
- *       tearDown: ({ tides }) => tides?.destroy(),
+ *       connect({ feedback, lifetime }, dataManager) {
+ *         const layer = dataManager.layers.get('tides')!.module as TidesLayer;
+ *         const panel = createTidesPanel({ layer, showToast: (text) => feedback.showToast(text) });
+ *         lifetime.add(panel.destroy);
+ *       },
  *     };
+ *
+ * A controller that other subjects need gets a place in `ShellParts`; what the rest of the page may call stands in
+ * `operations`.
  */
 export interface ShellSubject {
   /** Called after the shared controls and the earlier subjects are built, and before the panels are laid out. */

@@ -1,15 +1,5 @@
 import { isOpen } from './panelStack.ts';
 
-/** These open towards the globe, the others downwards. */
-export const SIDE_PANELS = [
-  'pp-toggles',
-  'cctv-panel',
-  'weather-panel',
-  'recent-imagery-panel',
-  'street-level-panel',
-  'global-context-panel',
-];
-
 /** Lets the buttons that open and close a panel tell what they would do now. */
 export function syncCollapseButtons(panel: HTMLElement): void {
   const open = isOpen(panel);
@@ -17,7 +7,7 @@ export function syncCollapseButtons(panel: HTMLElement): void {
   const title = panel.querySelector('.panel-title, .pp-header-label, .location-toolbar-label')?.textContent?.trim();
   const label = panel.id === 'radio-panel' ? 'Radio section' : title || 'panel';
   // The stylesheet draws these as icons.
-  const [closed, opened] = SIDE_PANELS.includes(panel.id) ? ['◀', '▶'] : ['+', '−'];
+  const [closed, opened] = panel.matches('.opens-left > *') ? ['◀', '▶'] : ['+', '−'];
   const buttons = panel.querySelectorAll<HTMLElement>(
     `[data-collapse-target="${panel.id}"], [data-dock-toggle-target="${panel.id}"]`,
   );

@@ -18,7 +18,7 @@ const markup = `
   <div class="stacks">
     <aside id="left-panel-stack">${panel('data-panel', 4)}${panel('scene-panel', 3)}</aside>
     <aside id="right-context-rail" class="opens-left">
-      ${panel('pp-toggles', 5)}${panel('weather-panel', 4)}
+      ${panel('pp-toggles', 5)}${panel('tides-panel', 4)}
       ${panel('global-context-panel', 3, panel('radio-panel', 2))}
     </aside>
   </div>
@@ -212,7 +212,7 @@ describe('the columns', () => {
     document.documentElement.dataset.uiTheme = 'cyber';
     chrome.scheduleAdaptivePanelLayout();
     await settle();
-    const rail = () => openPanels().filter((id) => ['pp-toggles', 'weather', 'global-context'].includes(id));
+    const rail = () => openPanels().filter((id) => ['pp-toggles', 'tides', 'global-context'].includes(id));
     expect(rail()).toEqual(['pp-toggles']);
     chrome.setPanelCollapsed('radio-panel', false, { explicit: true });
     await settle();
@@ -220,7 +220,7 @@ describe('the columns', () => {
     hud.variant = 'operator';
     chrome.scheduleAdaptivePanelLayout();
     await settle();
-    expect(rail()).toEqual(['weather', 'global-context']);
+    expect(rail()).toEqual(['tides', 'global-context']);
   });
 });
 
@@ -242,9 +242,9 @@ test('a phone shows one panel at a time, and none at first', async () => {
 test('a panel opens for its layer unless the user once closed it, but never by itself on a phone', async () => {
   const offer = async (options?: PanelChromeOptions) => {
     await start(options);
-    chrome.setPanelCollapsed('weather-panel', true, { persist: false });
-    chrome.offerPanel('weather-panel');
-    return openPanels().includes('weather');
+    chrome.setPanelCollapsed('tides-panel', true, { persist: false });
+    chrome.offerPanel('tides-panel');
+    return openPanels().includes('tides');
   };
   expect(await offer()).toBe(true);
   // Every reload counts as a shared view.
@@ -252,8 +252,8 @@ test('a panel opens for its layer unless the user once closed it, but never by i
   await page.viewport(844, 390);
   expect(await offer()).toBe(false);
   await page.viewport(1440, 900);
-  chrome.setPanelCollapsed('weather-panel', false, { explicit: true });
-  chrome.setPanelCollapsed('weather-panel', true, { explicit: true });
+  chrome.setPanelCollapsed('tides-panel', false, { explicit: true });
+  chrome.setPanelCollapsed('tides-panel', true, { explicit: true });
   expect(await offer()).toBe(false);
 });
 

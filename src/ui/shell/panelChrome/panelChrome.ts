@@ -5,7 +5,7 @@ import { isCyberTheme } from '../../../overlay/sonar/sonarActivity.ts';
 import { revealAnswers } from '../../page/revealAnswer.ts';
 import { keepSlidersWhileScrolling } from '../../page/sliderTouch.ts';
 import { AdaptivePanelLayout, type ScheduleOptions, SHEETS } from './adaptivePanelLayout.ts';
-import { SIDE_PANELS, syncCollapseButtons } from './collapseButton.ts';
+import { syncCollapseButtons } from './collapseButton.ts';
 import { createHoverDisclosure, createPanelDisclosure, type DisclosureRequest } from './panelDisclosure.ts';
 import { keepCollapsed, recallCollapsed, retirePositions } from './panelMemory.ts';
 import { ACCORDION_COLLAPSED, AUTO_COLLAPSED, gaveWay, isOpen, isSmallPage } from './panelStack.ts';
@@ -43,8 +43,6 @@ export interface CollapseOptions {
 const TRAYS = ['control-panel', 'location-bar'];
 /** Panels that stand inside another, without which they can't be seen. */
 const HOSTS: Readonly<Record<string, string>> = { 'radio-panel': 'global-context-panel' };
-/** The radio stands before the panel around it, which it would open again. */
-const COCKPIT_COLLAPSED_PANELS = ['data-panel', 'scene-panel', 'radio-panel', ...SIDE_PANELS];
 
 /**
  * The one place where panels open and close. Whoever asks, the rules between panels hold, the choice is remembered,
@@ -210,7 +208,9 @@ export class PanelChrome {
   enterCockpit(): void {
     this.#contextGaveWay = false;
     this.#beforeCockpit = new Map();
-    for (const id of COCKPIT_COLLAPSED_PANELS) {
+    const rail = [...document.querySelectorAll('#right-context-rail > [data-panel-id]')].map(({ id }) => id);
+    // The radio comes before the panel around it, which it would open again.
+    for (const id of ['data-panel', 'scene-panel', 'radio-panel', ...rail]) {
       const panel = document.getElementById(id);
       if (!panel) continue;
       this.#beforeCockpit.set(id, !isOpen(panel) && !gaveWay(panel));
