@@ -1,6 +1,5 @@
 import {
   type BoundingSphere,
-  Cartesian2,
   Cartesian3,
   Cartographic,
   type Cesium3DTileset,
@@ -8,6 +7,7 @@ import {
   Rectangle,
   type Scene,
 } from '@cesium/engine';
+import { pickViewMiddle } from './viewMiddle.ts';
 
 interface UntypedGlobe {
   readonly _surface: {
@@ -34,8 +34,9 @@ const PICTURE_PX = 256;
  * How coarse the map is in the middle of the view: how many pixels of the screen one of its own is wide. Some 1 or 2 where
  * all has come, more where coarser tiles stand in, and infinite without any. Of the 3D tiles when they are given.
  */
-export function mapPixelWidth({ globe, camera, canvas }: Scene, tileset?: Cesium3DTileset | null): number {
-  const centre = camera.pickEllipsoid(new Cartesian2(canvas.clientWidth / 2, canvas.clientHeight / 2));
+export function mapPixelWidth(scene: Scene, tileset?: Cesium3DTileset | null): number {
+  const { globe, camera, canvas } = scene;
+  const centre = pickViewMiddle(scene);
   if (!centre) return Number.POSITIVE_INFINITY;
   if (tileset) return errorAt(centre, tileset);
   const { frustum } = camera;

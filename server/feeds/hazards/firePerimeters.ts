@@ -32,7 +32,8 @@ export const firePerimeters: Feed = (services) => [
 
 async function fetchPages({ settings, upstream }: FeedServices, signal: AbortSignal): Promise<Uint8Array[]> {
   const pages: Uint8Array[] = [];
-  for (let offset = 0; pages.length < MAX_PAGES; offset += await work('countFeatures', pages.at(-1)!)) {
+  let offset = 0;
+  while (pages.length < MAX_PAGES) {
     const query = new URLSearchParams({
       where: '1=1',
       outFields: PERIMETER_FIELDS.join(),
@@ -48,6 +49,7 @@ async function fetchPages({ settings, upstream }: FeedServices, signal: AbortSig
     const { bytes } = await upstream.fetch({ url, signal, timeLimitMs: TIME_LIMIT_MS, maxBytes: 96 * 1024 ** 2 });
     pages.push(bytes);
     if (!hasMorePages(bytes)) return pages;
+    offset += await work('countFeatures', bytes);
   }
   throw new UpstreamError('too large', 'NIFC WFIGS sent more than we can show.');
 }

@@ -50,7 +50,7 @@ function liesWithin(ring: LonLatRing, outline: LonLatRing): boolean {
 function simplify(ring: LonLatRing): LonLatRing {
   const sideDeg = Math.sqrt(Math.abs(signedRingAreaKm2(ring))) / 111;
   const simple = simplifyLine(ring, Math.min(TOLERANCE_DEG, sideDeg / 10));
-  return simple.map(([lon, lat]) => [toMetre(lon), toMetre(lat)]);
+  return simple.map(([lon, lat]) => [roundToMetre(lon), roundToMetre(lat)]);
 }
 
-const toMetre = (degrees: number) => Math.round(degrees * 1e5) / 1e5;
+const roundToMetre = (degrees: number) => Math.round(degrees * 1e5) / 1e5;

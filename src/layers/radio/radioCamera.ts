@@ -1,8 +1,9 @@
-import { Cartesian2, Cartesian3, Cartographic, EasingFunction } from '@cesium/engine';
+import { Cartesian3, Cartographic, EasingFunction } from '@cesium/engine';
 import { degrees, destinationOf, type LatLon } from '../../../contract/geo.ts';
 import type { Navigation } from '../../app/navigation.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { latLonOf } from '../../engine/inDegrees.ts';
+import { pickViewMiddle } from '../../engine/viewMiddle.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { isFollowingContact } from '../../overlay/camera/takeCamera.ts';
 import {
@@ -97,8 +98,8 @@ export function createRadioCamera(getViewer: () => GlobeViewer | null, navigatio
     anchor() {
       const viewer = getViewer();
       if (!viewer) return null;
-      const { camera, canvas } = viewer;
-      const middle = camera.pickEllipsoid(new Cartesian2(canvas.clientWidth / 2, canvas.clientHeight / 2));
+      const { camera } = viewer;
+      const middle = pickViewMiddle(viewer);
       const place = middle ? Cartographic.fromCartesian(middle) : camera.positionCartographic;
       return {
         ...latLonOf(place),

@@ -1,8 +1,9 @@
-import { Cartesian2, type Cartesian3, Cartographic } from '@cesium/engine';
+import { type Cartesian3, Cartographic } from '@cesium/engine';
 import { haversineKm, type LatLon } from '../../../contract/geo.ts';
 import { type Circle, holdsCircle } from '../../data/loadedArea.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { latLonOf } from '../../engine/inDegrees.ts';
+import { pickViewMiddle } from '../../engine/viewMiddle.ts';
 
 /** The circle in which ships are asked for. Null stands for the whole world. */
 export type AisQueryArea = Circle | null;
@@ -20,11 +21,11 @@ function aisQueryRadiusKm(altitudeM: number): number | null {
 }
 
 /** Round the middle of the picture, or under the camera when that shows the sky. */
-export function readAisQueryArea({ camera, canvas }: GlobeViewer): AisQueryArea {
+export function readAisQueryArea(viewer: GlobeViewer): AisQueryArea {
+  const { camera } = viewer;
   const radiusKm = aisQueryRadiusKm(camera.positionCartographic.height);
   if (radiusKm === null) return null;
-  const { clientWidth, clientHeight } = canvas;
-  const middle = clientWidth && clientHeight && camera.pickEllipsoid(new Cartesian2(clientWidth / 2, clientHeight / 2));
+  const middle = pickViewMiddle(viewer);
   const place = placeOf((middle && Cartographic.fromCartesian(middle)) || camera.positionCartographic);
   return place && { ...place, radiusKm };
 }

@@ -1,4 +1,5 @@
 /** What is said and shown after a tool has acted on the globe. A failure is spoken as a fixed sentence. */
+import { nounOfLayer } from '../../../contract/tools/agentLayers.ts';
 import {
   clampText,
   feedStateChips,
@@ -11,13 +12,6 @@ import {
   sourcesOf,
 } from './phrases.ts';
 import type { Outcome, SpeechFields } from './speech.ts';
-
-const LAYER_NOUNS: Readonly<Record<string, string>> = {
-  flights: 'aircraft',
-  military: 'military aircraft',
-  'ais-live-vessels': 'ships',
-  satellites: 'satellites',
-};
 
 /** Framing takes no more contacts than this, so such a count is a lower bound. */
 const MAX_FRAMED = 80;
@@ -73,7 +67,7 @@ interface Framed extends Outcome {
 export function sayFrameOverhead(result: Framed): SpeechFields | null {
   if (result.cancelled) return null;
   const { layerId = '', count = 0 } = result;
-  const noun = LAYER_NOUNS[layerId] ?? 'contacts';
+  const noun = nounOfLayer(layerId) ?? 'contacts';
   const distance = kmPhrase(result.radiusKm);
   if (!result.ok) return failure(whyNotFramed(result, noun, distance), `Frame ${noun}`, result);
   const isCapped = count >= MAX_FRAMED;
@@ -111,7 +105,7 @@ interface NearestSelected extends Outcome {
 export function saySelectNearestAircraft(result: NearestSelected): SpeechFields | null {
   if (result.cancelled) return null;
   const { layerId = '', location, feed, aircraft = {} } = result;
-  const noun = LAYER_NOUNS[layerId] ?? 'aircraft';
+  const noun = nounOfLayer(layerId) ?? 'aircraft';
   const place = clampText((typeof location === 'object' ? location?.label : location) || 'there');
   const provenance = { chips: feedStateChips(feed?.state), sources: sourcesOf(feed?.source) };
   if (!result.ok) {

@@ -48,7 +48,7 @@ test('leaves a feed alone that asked for it, and says why', async () => {
   expect(stats().error).toBe('Source snapshot 5 min old · X is silent');
 });
 
-test('the newest question wins, whichever answer comes last', async () => {
+test('a slow response never overwrites a newer one', async () => {
   const answers: ((snapshot: AircraftSnapshot) => void)[] = [];
   const { update, state } = feedOf(() => new Promise((resolve) => answers.push(resolve)));
   const updates = [update(null), update(null)];

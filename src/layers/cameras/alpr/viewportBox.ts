@@ -1,15 +1,16 @@
-import { Cartesian2, Cartesian3, Cartographic } from '@cesium/engine';
+import { Cartesian3, Cartographic } from '@cesium/engine';
 import { degrees } from '../../../../contract/geo.ts';
 import type { Bounds } from '../../../app/vectorTiles/tileMaths.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { pickViewMiddle } from '../../../engine/viewMiddle.ts';
 import { ALPR_BOX_SNAP_DEG, ALPR_MAX_VIEW_DEG } from './alprSource.ts';
 
 const MIN_REACH_M = 1000;
 const METRES_PER_DEGREE = 111_000;
 
 /** The area round the middle of the view. Null when it is larger than a city, or passes a pole or the antimeridian. */
-export function viewportBox({ camera, scene: { canvas } }: GlobeViewer): Bounds | null {
-  const centre = camera.pickEllipsoid(new Cartesian2(canvas.clientWidth / 2, canvas.clientHeight / 2));
+export function viewportBox({ camera, scene }: GlobeViewer): Bounds | null {
+  const centre = pickViewMiddle(scene);
   if (!centre) return null;
   const { latitude, longitude } = Cartographic.fromCartesian(centre);
   const halfHeight = Math.max(MIN_REACH_M, 2 * Cartesian3.distance(camera.positionWC, centre)) / METRES_PER_DEGREE;

@@ -1,9 +1,10 @@
 /** Between the camera's view and an imagery box. */
 
-import { Cartesian2, Cartesian3, Cartographic, type PerspectiveFrustum } from '@cesium/engine';
+import { Cartesian3, Cartographic, type PerspectiveFrustum } from '@cesium/engine';
 import type { Box, LatLon } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { boxOf, latLonOf } from '../../../engine/inDegrees.ts';
+import { pickViewMiddle } from '../../../engine/viewMiddle.ts';
 import { clamp } from '../../../lib/clamp.ts';
 
 const FIT_VIEW_WIDTH_KM = 400;
@@ -16,8 +17,8 @@ export function boxOfView({ camera }: GlobeViewer): Box | null {
   return boxOf(view);
 }
 
-export function viewCenterOnGround({ camera, canvas }: GlobeViewer): LatLon | null {
-  const ground = camera.pickEllipsoid(new Cartesian2(canvas.clientWidth / 2, canvas.clientHeight / 2));
+export function viewCenterOnGround(viewer: GlobeViewer): LatLon | null {
+  const ground = pickViewMiddle(viewer);
   return ground ? latLonOf(Cartographic.fromCartesian(ground)) : null;
 }
 

@@ -82,7 +82,7 @@ test('follows the clock, hides without a frame, and keeps the last one when the 
     cancelPrefetch() {},
   };
   const clock = createWeatherClock();
-  const viewer = { camera: { moveEnd: new Event() }, scene: { canvas: {} } } as GlobeViewer;
+  const viewer = { camera: { moveEnd: new Event(), pickEllipsoid() {} }, canvas: {} } as unknown as GlobeViewer;
   const layer = createWeatherImageryLayer({
     navigation,
     clock,
