@@ -26,11 +26,11 @@ test('published links keep their meaning, and later layers take the free tokens 
 describe('a new layer', () => {
   test('takes the next free token', () => {
     expect(nextLayerStateToken(reservations)).toBe('3');
-    expect(validateLayerStateAllocations(reservations, { ...reservations, tides: '3', storms: '4' })).toBe(true);
+    expect(validateLayerStateAllocations(reservations, { ...reservations, 'new-layer': '3', storms: '4' })).toBe(true);
     const digits = Object.fromEntries([...'0123456789'].map((digit) => [`layer-${digit}`, digit]));
     expect(nextLayerStateToken(digits)).toBe('00');
-    expect(() => validateLayerStateAllocations(reservations, { ...reservations, tides: '4' })).toThrow(
-      'Layer-state token for tides must be the next free token 3',
+    expect(() => validateLayerStateAllocations(reservations, { ...reservations, 'new-layer': '4' })).toThrow(
+      'Layer-state token for new-layer must be the next free token 3',
     );
     expect(() => validateLayerStateAllocations({ ...reservations, 'street-level': '3' })).toThrow(
       'Published layer-state token changed or removed: street-level',
@@ -38,10 +38,10 @@ describe('a new layer', () => {
   });
 
   test.each([
-    [[['tides', '3', 'x']], 'Invalid layer-state token ledger row'],
-    [[['Tides', '3']], 'Invalid layer-state token reservation: Tides'],
+    [[['new-layer', '3', 'x']], 'Invalid layer-state token ledger row'],
+    [[['New-layer', '3']], 'Invalid layer-state token reservation: New-layer'],
     [[['wind', '3']], 'Duplicate layer-state token reservation id: wind'],
-    [[['tides', 'k']], 'Duplicate layer-state token reservation: k'],
+    [[['new-layer', 'k']], 'Duplicate layer-state token reservation: k'],
   ])('cannot spoil the ledger: %j', (rows, message) => {
     expect(() => parseLayerStateTokenReservations([...LAYER_STATE_TOKEN_LEDGER, ...rows])).toThrow(message);
   });
@@ -58,18 +58,18 @@ describe('a new layer', () => {
   });
 
   test.each([
-    [{ id: 'tides', token: '3', disposition: 'enabled-only' }, 'Unreserved layer-state token: tides'],
+    [{ id: 'new-layer', token: '3', disposition: 'enabled-only' }, 'Unreserved layer-state token: new-layer'],
     [{ id: 'wind', token: 'k', disposition: 'enabled-only' }, 'Duplicate layer-state id: wind'],
   ] as const)('needs a sound row: %j', (row, message) => {
     expect(() => validateLayerStateRegistry([...LAYER_STATE_REGISTRY, row])).toThrow(message);
   });
 
   test.each([
-    [{ disposition: 'enabled+options', optionOwner: 'tides' }, 'Layer-state option owner missing: tides'],
-    [{ disposition: 'enabled-only', optionOwner: 'wind' }, 'Enabled-only layer cannot own options: tides'],
+    [{ disposition: 'enabled+options', optionOwner: 'new-layer' }, 'Layer-state option owner missing: new-layer'],
+    [{ disposition: 'enabled-only', optionOwner: 'wind' }, 'Enabled-only layer cannot own options: new-layer'],
   ] as const)('owns options or none: %j', (row, message) => {
-    const registry = [{ id: 'tides', token: '3', ...row }];
-    expect(() => validateLayerStateRegistry(registry, { ...reservations, tides: '3' })).toThrow(message);
+    const registry = [{ id: 'new-layer', token: '3', ...row }];
+    expect(() => validateLayerStateRegistry(registry, { ...reservations, 'new-layer': '3' })).toThrow(message);
   });
 });
 

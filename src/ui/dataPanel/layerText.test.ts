@@ -65,11 +65,11 @@ test('counts stay short', () => {
 });
 
 test('layers stand in their groups, strangers last', () => {
-  const layers = ['tides', 'radio', 'flights', 'waves', 'directions', 'satellites'].map((id) => ({ id }));
+  const layers = ['new-layer', 'radio', 'flights', 'waves', 'directions', 'satellites'].map((id) => ({ id }));
   const groups = groupLayers(layers).map(({ label, layers: members }) => [label, ...members.map(({ id }) => id)]);
   expect(groups).toEqual([
     ['Movement', 'satellites', 'flights'],
     ['Utilities', 'directions', 'radio'],
-    ['Other layers', 'tides', 'waves'],
+    ['Other layers', 'new-layer', 'waves'],
   ]);
 });
