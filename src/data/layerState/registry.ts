@@ -61,7 +61,7 @@ export const LAYER_STATE_TOKEN_LEDGER: readonly (readonly [id: string, token: st
   ['street-level', '0'] as const,
 ]);
 
-export const LAYER_STATE_TOKEN_RESERVATIONS = parseLayerStateTokenReservations(LAYER_STATE_TOKEN_LEDGER);
+const LAYER_STATE_TOKEN_RESERVATIONS = parseLayerStateTokenReservations(LAYER_STATE_TOKEN_LEDGER);
 
 /** The order shows in links and decides the order of a restore. */
 export const LAYER_STATE_REGISTRY: readonly LayerStateRow[] = Object.freeze([
