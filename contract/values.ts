@@ -13,6 +13,12 @@ export function fieldsOf(value: unknown): Record<string, unknown> {
   return isObject(value) ? value : {};
 }
 
+/** A number or a numeric text. Null, a blank text and a flag are not 0. */
+export function safeNumber(value: unknown): number | undefined {
+  const number = typeof value === 'string' && value.trim() ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
+}
+
 export function deepFreeze<T>(value: T): T {
   if (!isObject(value)) return value;
   for (const nested of Object.values(value)) deepFreeze(nested);

@@ -1,5 +1,5 @@
-import type { Camera, Cartographic, Rectangle } from '@cesium/engine';
-import { type Box, degrees, type LatLon } from '../../contract/geo.ts';
+import { type Camera, Cartesian3, type Cartographic, type Rectangle } from '@cesium/engine';
+import { type Box, degrees, type LatLon, type LonLat } from '../../contract/geo.ts';
 
 /** The engine tells places in radians. */
 export function latLonOf({ latitude, longitude }: Cartographic): LatLon {
@@ -13,4 +13,9 @@ export function boxOf({ west, south, east, north }: Rectangle): Box {
 /** The place under the camera. */
 export function cameraNadir({ positionCartographic }: Camera): LatLon {
   return latLonOf(positionCartographic);
+}
+
+/** On the ellipsoid. */
+export function positionsOf(line: readonly LonLat[]): Cartesian3[] {
+  return line.map(([lon, lat]) => Cartesian3.fromDegrees(lon, lat));
 }

@@ -1,10 +1,7 @@
-import { Cartesian3, type Color, type Entity, PolygonHierarchy } from '@cesium/engine';
+import { type Color, type Entity, PolygonHierarchy } from '@cesium/engine';
 import type { LonLat } from '../../../contract/geo.ts';
 import type { Polygon } from '../../app/vectorTiles/polygons.ts';
-
-export function positionsOf(line: readonly LonLat[]): Cartesian3[] {
-  return line.map(([lon, lat]) => Cartesian3.fromDegrees(lon, lat));
-}
+import { positionsOf } from '../../engine/inDegrees.ts';
 
 export function groundLine(id: string, line: readonly LonLat[], material: Color): Entity.ConstructorOptions {
   return { id, polyline: { positions: positionsOf(line), width: 2, clampToGround: true, material } };

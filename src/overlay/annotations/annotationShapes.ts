@@ -12,6 +12,7 @@ import {
 } from '@cesium/engine';
 import type { LonLat } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { positionsOf } from '../../engine/inDegrees.ts';
 import { clamp } from '../../lib/clamp.ts';
 import {
   ANNOTATION_CLASSIFICATION,
@@ -180,7 +181,7 @@ function markShapes(spec: DrawnAnnotation, [lon, lat]: LonLat, { camera }: Globe
 function groundLine(line: readonly LonLat[], width: number, material: MaterialProperty): Shape {
   return {
     polyline: {
-      positions: toPositions(line),
+      positions: positionsOf(line),
       width,
       material,
       clampToGround: true,
@@ -191,13 +192,9 @@ function groundLine(line: readonly LonLat[], width: number, material: MaterialPr
 
 function hierarchy([outer, ...holes]: readonly (readonly LonLat[])[]): PolygonHierarchy {
   return new PolygonHierarchy(
-    toPositions(outer!),
-    holes.map((hole) => new PolygonHierarchy(toPositions(hole))),
+    positionsOf(outer!),
+    holes.map((hole) => new PolygonHierarchy(positionsOf(hole))),
   );
-}
-
-function toPositions(line: readonly LonLat[]): Cartesian3[] {
-  return line.map(([lon, lat]) => Cartesian3.fromDegrees(lon, lat));
 }
 
 function toLonLat({ lon, lat }: Place): LonLat {

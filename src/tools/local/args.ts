@@ -1,3 +1,4 @@
+import { safeNumber } from '../../../contract/values.ts';
 import { clamp } from '../../lib/clamp.ts';
 /** Readers for arguments that nobody has checked. */
 
@@ -14,14 +15,8 @@ export function asGiven(value: unknown): string {
   return textOf(value) || 'missing';
 }
 
-/** A number or a numeric text. Null, a blank text and a flag are not 0. */
-export function numberOf(value: unknown): number | undefined {
-  const number = typeof value === 'string' && value.trim() ? Number(value) : value;
-  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
-}
-
 export function clampedOf(value: unknown, min: number, max: number): number | undefined {
-  const number = numberOf(value);
+  const number = safeNumber(value);
   return number === undefined ? undefined : clamp(number, min, max);
 }
 
@@ -31,8 +26,8 @@ export function flagOf(value: unknown): boolean | undefined {
 
 /** Nothing unless both are numbers on the Earth. */
 export function pointOf(latitude: unknown, longitude: unknown): { lat: number; lon: number } | undefined {
-  const lat = numberOf(latitude);
-  const lon = numberOf(longitude);
+  const lat = safeNumber(latitude);
+  const lon = safeNumber(longitude);
   return lat === undefined || lon === undefined || Math.abs(lat) > 90 ? undefined : { lat, lon };
 }
 

@@ -1,6 +1,6 @@
-import { isRecord } from '../../../contract/values.ts';
+import { isRecord, safeNumber } from '../../../contract/values.ts';
 import { buildResultCard } from '../speech/speechBuilders.ts';
-import { numberOf, textOf } from './args.ts';
+import { textOf } from './args.ts';
 
 const MAX_REFERENTS = 5;
 
@@ -76,8 +76,8 @@ function normalizeReferent(entity: unknown, index: number): Referent | undefined
     id,
     label,
     layerId: textOf(entity.layerId ?? entity.layerKey) || undefined,
-    lat: numberOf(entity.lat ?? entity.latitude),
-    lon: numberOf(entity.lon ?? entity.longitude),
+    lat: safeNumber(entity.lat ?? entity.latitude),
+    lon: safeNumber(entity.lon ?? entity.longitude),
     value: textOf(entity.value) || undefined,
   };
 }

@@ -3,7 +3,7 @@ import { radians } from '../../../contract/geo.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { latLonOf } from '../../engine/inDegrees.ts';
+import { latLonOf, positionsOf } from '../../engine/inDegrees.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { armClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { beginFlight } from '../../places/flights/flight.ts';
@@ -108,5 +108,5 @@ function placeMarker({ entities }: GlobeViewer, position: Cartesian3, radiusM: n
 
 function rimAround(centre: Cartesian3, radiusM: number): Cartesian3[] {
   const { lat, lon } = latLonOf(Cartographic.fromCartesian(centre));
-  return Cartesian3.fromDegreesArray(synthesizedCircle(lat, lon, radiusM).ring.flat());
+  return positionsOf(synthesizedCircle(lat, lon, radiusM).ring);
 }

@@ -3,6 +3,7 @@ import type { PerimeterRecord } from '../../../../contract/fires.ts';
 import type { LatLon } from '../../../../contract/geo.ts';
 import { ringAreaKm2 } from '../../../../contract/rings.ts';
 import type { ThingDescription } from '../../../data/layerHooks.ts';
+import { positionsOf } from '../../../engine/inDegrees.ts';
 import type { WorldOverlayEntry } from '../../../overlay/worldOverlayEntry.ts';
 
 export const PERIMETER_ENTITY_PREFIX = 'fire-perimeter:';
@@ -41,7 +42,7 @@ export function describeIncident({ anchor, ...incident }: Incident): ThingDescri
 export function perimeterEntities({ stableId, polygons, containedPct }: PerimeterRecord): Entity[] {
   const color = Color.fromCssColorString(containmentColor(containedPct));
   return polygons.map((rings, index) => {
-    const [outline, ...holes] = rings.map((ring) => Cartesian3.fromDegreesArray(ring.flat()));
+    const [outline, ...holes] = rings.map(positionsOf);
     return new Entity({
       id: `${PERIMETER_ENTITY_PREFIX}${stableId}:${index}`,
       polygon: {

@@ -9,6 +9,7 @@ import {
 import { BHOTE_KOSHI_FLOOD_PATH } from '../../../../contract/bhoteKoshiFloodPath.ts';
 import type { LonLatRing } from '../../../../contract/rings.ts';
 import { outsideAddress } from '../../../app/clientEnvironment.ts';
+import { positionsOf } from '../../../engine/inDegrees.ts';
 import { openLink } from '../../../lib/openLink.ts';
 import type { WorldOverlayEntry } from '../../../overlay/worldOverlayEntry.ts';
 import { smoothstepBetween } from '../easing.ts';
@@ -288,8 +289,4 @@ function cyanStroke(id: string, widthPx: number, alpha: number): Stroke {
 
 function positionOf({ lon, lat, heightM }: Anchor): Cartesian3 {
   return Cartesian3.fromDegrees(lon, lat, heightM);
-}
-
-function positionsOf(points: LonLatRing): Cartesian3[] {
-  return Cartesian3.fromDegreesArray(points.flat());
 }

@@ -15,10 +15,10 @@ import type { DataLayer } from '../../../data/dataLayer.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import { createPolledFeed } from '../../../data/polledFeed.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { positionsOf } from '../../../engine/inDegrees.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { cameraHorizonOccluder } from '../../../overlay/sprites/spritePass.ts';
-import { positionsOf } from '../groundShapes.ts';
 import { createMovementGate } from '../movementGate.ts';
 import { createStemField, pixelAngle } from '../stems.ts';
 import {

@@ -11,6 +11,7 @@ import {
 import type { LatLon } from '../../../../contract/geo.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { positionsOf } from '../../../engine/inDegrees.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { ensureFlowFabricRegistered, FlowMaterialProperty } from '../../../overlay/annotations/flowMaterial.ts';
 import { globeHeightM, isFlatGlobe } from '../ground.ts';
@@ -69,7 +70,7 @@ export class RouteDrawing {
     const line = viewer.entities.add({
       id: 'directions:route',
       polyline: {
-        positions: Cartesian3.fromDegreesArray(route.geometry.flat()),
+        positions: positionsOf(route.geometry),
         width: 9,
         material: new FlowMaterialProperty(ROUTE_COLOR) as MaterialProperty,
         clampToGround: true,

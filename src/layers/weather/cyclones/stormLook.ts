@@ -9,7 +9,7 @@ import {
   PolygonHierarchy,
 } from '@cesium/engine';
 import { hasCurrentGeometry, type StormPosition, type StormRecord } from '../../../../contract/cyclones.ts';
-import type { LonLat } from '../../../../contract/geo.ts';
+import { positionsOf } from '../../../engine/inDegrees.ts';
 import { tacticalCard } from '../../../overlay/world/tacticalCard.ts';
 import type { WorldOverlayEntry } from '../../../overlay/worldOverlayEntry.ts';
 import { classificationOf } from './stormWords.ts';
@@ -42,9 +42,9 @@ export interface DrawnStorm {
 export function drawStorm(storm: StormRecord): DrawnStorm {
   const id = `cyclone:${storm.id}`;
   const { track, cone, forecastPoints = [] } = hasCurrentGeometry(storm) ? storm : ({} as Partial<StormRecord>);
-  const lines = (track?.type === 'LineString' ? [track.coordinates] : (track?.coordinates ?? [])).map(toPositions);
+  const lines = (track?.type === 'LineString' ? [track.coordinates] : (track?.coordinates ?? [])).map(positionsOf);
   const polygons = (cone?.type === 'Polygon' ? [cone.coordinates] : (cone?.coordinates ?? [])).map((rings) =>
-    rings.map(toPositions),
+    rings.map(positionsOf),
   );
   const centre = marker(`${id}:center`, storm.position, centrePoint(false));
   centre.entity.name = storm.name;
@@ -104,10 +104,6 @@ export function buildStormCardEntries(storms: readonly DrawnStorm[], selectedId:
 /** From the id of a card or an entity. */
 export function stormIdFromEntryId(id: string | null): string | null {
   return /^(?:storm|lead|cyclone):([^:]+)/.exec(id ?? '')?.[1] ?? null;
-}
-
-function toPositions(line: readonly LonLat[]): Cartesian3[] {
-  return Cartesian3.fromDegreesArray(line.flat());
 }
 
 function marker(id: string, { longitude, latitude }: StormPosition, point: PointGraphics): Marker {

@@ -1,7 +1,7 @@
 /** Turns "pointer", a number of the last list, and points in a cropped image into arguments that a tool can use. */
 
-import { isRecord } from '../../../../contract/values.ts';
-import { clampedOf, numberOf, pointOf, wordOf } from '../args.ts';
+import { isRecord, safeNumber } from '../../../../contract/values.ts';
+import { clampedOf, pointOf, wordOf } from '../args.ts';
 import { TRACKABLE_LAYERS } from '../contacts.ts';
 import type { Referent, ReferentStore } from '../referentStore.ts';
 import type { ResolvedFrom, ToolArgs } from '../toolCall.ts';
@@ -54,7 +54,7 @@ function pointerReferent(snapshot: PointerSnapshot | null | undefined): Designat
 /** The numbered item if the call names one, else what lies under the pointer if `word` asks for that. */
 function designate({ referent }: ToolArgs, word: unknown, { pointer, referents }: DeixisState) {
   if (referent == null && !isPointer(word)) return undefined;
-  if (referent != null && !Number.isInteger(numberOf(referent))) return 'referent must be a whole number.';
+  if (referent != null && !Number.isInteger(safeNumber(referent))) return 'referent must be a whole number.';
   const item: Designated | undefined = referent == null ? pointerReferent(pointer) : referents?.get(referent);
   if (!item) return referent == null ? NOTHING_UNDER_POINTER : `There is no item ${referent} in the last list.`;
   const used: ResolvedFrom = { source: referent == null ? 'pointer' : 'referent', label: item.label };
@@ -104,7 +104,7 @@ function resolveAnalystScope(args: ToolArgs, { pointer }: DeixisState): Outcome 
   const item = pointerReferent(pointer);
   const center = pointOf(item?.lat, item?.lon);
   if (!item || !center) return NOTHING_UNDER_POINTER;
-  const km = [numberOf(scope.km), pointer?.radiusKm].find((each) => each && each > 0) ?? DEFAULT_POINTER_RADIUS_KM;
+  const km = [safeNumber(scope.km), pointer?.radiusKm].find((each) => each && each > 0) ?? DEFAULT_POINTER_RADIUS_KM;
   return {
     args: { ...args, scope: { ...without(scope, 'name'), kind: 'radius', center, km } },
     used: { source: 'pointer', label: item.label, km },

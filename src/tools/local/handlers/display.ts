@@ -1,6 +1,6 @@
-import { isRecord } from '../../../../contract/values.ts';
+import { isRecord, safeNumber } from '../../../../contract/values.ts';
 import { resolveMapStack, resolvePanelId, resolveVisualStyle } from '../aliases.ts';
-import { asGiven, flagOf, numberOf } from '../args.ts';
+import { asGiven, flagOf } from '../args.ts';
 import type { ToolArgs } from '../toolCall.ts';
 import { refusal, type ToolHandler } from '../toolContext.ts';
 
@@ -35,7 +35,7 @@ export const setDetection: ToolHandler = (args, { controls }) => ({
   ...controls.setDetection({
     enabled: flagOf(args.enabled),
     mode: onlyText(args.mode),
-    densityPct: numberOf(args.densityPct),
+    densityPct: safeNumber(args.densityPct),
     allocationStrategy: onlyText(args.allocationStrategy),
   }),
 });
@@ -53,7 +53,7 @@ export const setPostProcessing: ToolHandler = ({ bloom, sharpen }, { controls })
 });
 
 function effectRequest({ enabled, intensityPct }: ToolArgs) {
-  return { enabled: flagOf(enabled), intensityPct: numberOf(intensityPct) };
+  return { enabled: flagOf(enabled), intensityPct: safeNumber(intensityPct) };
 }
 
 function onlyText(value: unknown): string | undefined {

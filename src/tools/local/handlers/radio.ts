@@ -1,9 +1,10 @@
 /** No action starts the sound: `radioPlaybackRequested` asks the voice to start it once the agent has spoken. */
 
 import { normalizeCountry } from '../../../../contract/countries.ts';
+import { safeNumber } from '../../../../contract/values.ts';
 import type { RadioLayer } from '../../../layers/radio/radioLayer.ts';
 import { probeLayerLifecycle } from '../../agentLayers/layerLifecycle.ts';
-import { asGiven, numberOf, textOf, wordOf } from '../args.ts';
+import { asGiven, textOf, wordOf } from '../args.ts';
 import { layerOf } from '../contacts.ts';
 import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
 import { BY_VOICE, cancellation, refusal, type ToolContext, type ToolHandler } from '../toolContext.ts';
@@ -92,7 +93,7 @@ function withStations(call: RadioCall, act: () => VoiceToolResult): Promise<Voic
 }
 
 function setVolume(call: RadioCall) {
-  const percent = numberOf(call.args.volumePct);
+  const percent = safeNumber(call.args.volumePct);
   if (percent === undefined || percent < 0 || percent > 100) return refusal('Radio volume must be from 0 to 100');
   const notOn = 'Radio must be fully enabled before changing volume';
   if (isSettled(LAYER_ID, false, call)) return refusal(notOn);

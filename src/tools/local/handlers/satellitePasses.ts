@@ -1,7 +1,8 @@
 import { compassName } from '../../../../contract/geo.ts';
+import { safeNumber } from '../../../../contract/values.ts';
 import { latLonOf } from '../../../engine/inDegrees.ts';
 import type { SatellitesLayer } from '../../../layers/space/satellites/satellitesLayer.ts';
-import { numberOf, pointOf, textOf } from '../args.ts';
+import { pointOf, textOf } from '../args.ts';
 import { layerOf } from '../contacts.ts';
 import type { ToolArgs, VoiceToolResult } from '../toolCall.ts';
 import { refusal, type ToolHandler, type ToolPage } from '../toolContext.ts';
@@ -48,7 +49,7 @@ function satellitesOf({ dataManager }: ToolPage) {
 
 function observerOf(args: ToolArgs, { viewer }: ToolPage) {
   const { lat, lon } = pointOf(args.latitude, args.longitude) ?? latLonOf(viewer.camera.positionCartographic);
-  return { latDeg: lat, lonDeg: lon, minElevDeg: numberOf(args.minElevationDeg) ?? DEFAULT_MIN_ELEVATION_DEG };
+  return { latDeg: lat, lonDeg: lon, minElevDeg: safeNumber(args.minElevationDeg) ?? DEFAULT_MIN_ELEVATION_DEG };
 }
 
 function passAnswer(name: string, observer: Observer, prediction: Prediction | undefined): VoiceToolResult {

@@ -1,10 +1,11 @@
+import { safeNumber } from '../../../../contract/values.ts';
 import { followedLayer } from '../../../app/followedLayers.ts';
 import type { createFirmsLayer } from '../../../layers/fires/active/firmsLayer.ts';
 import type { AisVesselsLayer } from '../../../layers/vessels/vesselsLayer.ts';
 import { attempt } from '../../../lib/attempt.ts';
 import { flyToLandmark } from '../../../places/flights/landmarkFlight.ts';
 import { resolveLayerId } from '../aliases.ts';
-import { numberOf, pointOf, textOf } from '../args.ts';
+import { pointOf, textOf } from '../args.ts';
 import {
   entityDisplayLabel,
   feedOutage,
@@ -63,7 +64,7 @@ function follow({ layerId, kind }: TrackableLayer, match: LayerRecord, query: st
     } else {
       ok = layerOf(dataManager, layerId)?.trackById?.(textOf(match.noradId ?? match.icao24), BY_VOICE) === true;
     }
-    const altitudeM = numberOf(match.altitudeM);
+    const altitudeM = safeNumber(match.altitudeM);
     return {
       ok,
       layerId,

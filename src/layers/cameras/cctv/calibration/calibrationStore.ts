@@ -1,7 +1,7 @@
-import { isRecord } from '../../../../../contract/values.ts';
+import { isRecord, safeNumber } from '../../../../../contract/values.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 import { readJson, type SafeStorage } from '../../../../lib/storage.ts';
-import { type CctvCalibration, isDefaultCalibration, normalizeCalibration, safeNumber } from '../model/pose.ts';
+import { type CctvCalibration, isDefaultCalibration, normalizeCalibration } from '../model/pose.ts';
 
 const STORAGE_KEY = 'zelmora.cctv.calibration.v2';
 /** The least base range now, and before it was lowered. */

@@ -2,16 +2,9 @@ import type { CameraGroundHeights } from '../../../../../contract/cameras.ts';
 import { CITY_POIS } from '../../../../../contract/cityPresets.ts';
 import { wrapDeg360 } from '../../../../../contract/geo.ts';
 import { CCTV_SEED_CAMERAS } from '../../../../../contract/seedCameras.ts';
-import { isObject } from '../../../../../contract/values.ts';
+import { isObject, safeNumber } from '../../../../../contract/values.ts';
 import { clamp } from '../../../../lib/clamp.ts';
-import {
-  type CctvCamera,
-  type CctvPose,
-  DEFAULT_CALIBRATION,
-  headingFromId,
-  normalizeFeedType,
-  safeNumber,
-} from './pose.ts';
+import { type CctvCamera, type CctvPose, DEFAULT_CALIBRATION, headingFromId, normalizeFeedType } from './pose.ts';
 
 export interface CctvHealthEntry {
   readonly status: string;

@@ -1,6 +1,7 @@
 import type { CameraGroundHeights } from '../../../../../contract/cameras.ts';
 import { radians, wrapDeg360 } from '../../../../../contract/geo.ts';
 import { offsetDegrees } from '../../../../../contract/seedCameras.ts';
+import { safeNumber } from '../../../../../contract/values.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 
 /** The user's corrections to a camera's base pose. */
@@ -99,12 +100,6 @@ export function ensureCameraPose(camera: CctvCamera): void {
   // As near as an obstacle may end the view: a drag starts from there.
   camera.rangeM = clamp(base.rangeM * calibration.rangeScale, MIN_RANGE_M, 5000);
   camera.mountHeightM = clamp(base.mountHeightM + calibration.heightM, 2, 240);
-}
-
-/** Undefined for whatever is no finite number, null and empty text included. */
-export function safeNumber(value: unknown): number | undefined {
-  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
-  return Number.isFinite(number) ? (number as number) : undefined;
 }
 
 /** A turn by the shorter way, from -180 up to 180. */

@@ -12,6 +12,7 @@ import {
   type Scene,
 } from '@cesium/engine';
 import type { LonLat } from '../../../../../contract/geo.ts';
+import { positionsOf } from '../../../../engine/inDegrees.ts';
 import { SELECTED_COLOR } from '../streetProvider.ts';
 import type { CoverageSequence } from './decodeCoverageTile.ts';
 import { MAPILLARY_COLOR, SEQUENCE_PICK_PREFIX } from './mapillaryLook.ts';
@@ -42,7 +43,7 @@ export function buildLines(sequences: readonly CoverageSequence[], selectedId: s
             vertexFormat: PolylineColorAppearance.VERTEX_FORMAT,
           })
         : new GroundPolylineGeometry({
-            positions: part.map(([lon, lat]) => Cartesian3.fromDegrees(lon, lat)),
+            positions: positionsOf(part),
             width: LINE_WIDTH_PX,
           });
       const instance = new GeometryInstance({
