@@ -53,3 +53,9 @@ export function parseTleText(text: string): TleEntry[] {
   }
   return entries;
 }
+
+/** A satellite's catalog number, also as text; null for anything else. */
+export function noradIdOf(value: unknown): number | null {
+  const noradId = Math.trunc(Number(value));
+  return Number.isFinite(noradId) && noradId > 0 ? noradId : null;
+}

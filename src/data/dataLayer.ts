@@ -1,4 +1,5 @@
 import type { MapStackController } from '../app/mapStacks/mapStackController.ts';
+import type { SourceAvailability } from '../app/sources/sourceCatalog.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
 import type { LayerHooks } from './layerHooks.ts';
 import type { DataManager } from './manager/dataManager.ts';
@@ -116,13 +117,6 @@ export interface LayerStats {
   coverage?: string;
   statusMessage?: string;
   [field: string]: unknown;
-}
-
-export interface SourceAvailability {
-  readonly available: boolean;
-  readonly source?: string;
-  /** For the user; null when available. */
-  readonly reason: string | null;
 }
 
 export interface LifecyclePresentation {

@@ -5,13 +5,20 @@ import type { CameraPose } from '../engine/cameraPose.ts';
 /** What a layer may offer to the director. */
 export interface SceneLayerHooks {
   attachSceneController?(controller: SceneController | null): void;
-  /** Lets the layer play the shot's media; without an argument it stops them. The signal ends the shot's load or the run. */
-  setSceneMediaPlayback?(playback?: { sceneId: string; shotId: string; signal: AbortSignal }): void;
+  /** Lets the layer play the shot's media; without an argument it stops them. */
+  setSceneMediaPlayback?(playback?: SceneMediaPlayback): void;
   /** A run stays on the shot while the answer is pending, for 20 s at most. */
   getSceneShotMediaHold?(beatId: string | undefined): SceneMediaHold | null;
   cancelSceneMotion?(): void;
   /** For a layer that moves the camera on during the hold: where it stands then. The shot's own view is given. */
   getSceneHoldCamera?(from: CameraPose, holdElapsedSec: number): CameraPose;
+}
+
+export interface SceneMediaPlayback {
+  readonly sceneId: string;
+  readonly shotId: string;
+  /** Ends with the shot's load or run. */
+  readonly signal: AbortSignal;
 }
 
 export interface SceneMediaHold {

@@ -47,7 +47,7 @@ class SourceUnavailableError extends Error {
   }
 }
 
-interface CatalogSourceAvailability {
+export interface SourceAvailability {
   readonly available: boolean;
   readonly source?: string;
   /** For the user; null when available. */
@@ -58,10 +58,10 @@ interface CatalogSourceAvailability {
 interface SourceConsumer {
   readonly id: string;
   readonly name?: string;
-  getSourceAvailability?(): CatalogSourceAvailability | null | undefined;
+  getSourceAvailability?(): SourceAvailability | null | undefined;
 }
 
-export type AvailabilityLookup = (layerId: string) => CatalogSourceAvailability | null | undefined;
+export type AvailabilityLookup = (layerId: string) => SourceAvailability | null | undefined;
 
 export interface SourceCatalog<Sources> {
   /** Complete: a missing client is a stand-in whose methods throw a `SourceUnavailableError`. */
@@ -100,7 +100,7 @@ export function createSourceCatalog<Sources extends object>(
     isConfigured,
     createAvailabilityLookup(layers) {
       const byId = new Map(layers.map((layer) => [layer.id, layer]));
-      const known = new Map<string, CatalogSourceAvailability>();
+      const known = new Map<string, SourceAvailability>();
       for (const [source, { layers: consumers }] of Object.entries(requirements)) {
         for (const id of consumers) {
           const layer = byId.get(id);

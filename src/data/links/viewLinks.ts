@@ -1,4 +1,5 @@
 import { deepFreeze } from '../../../contract/values.ts';
+import type { EmbedView } from '../../app/embedBridge.ts';
 import { FOLLOWED_LAYERS, type FollowedLayer, followedLayerOfKind } from '../../app/followedLayers.ts';
 import type { MapStackId } from '../../app/mapStacks/mapStackState.ts';
 import { attempt } from '../../lib/attempt.ts';
@@ -26,18 +27,8 @@ const VIEW_LINK_ANNOTATION_COLORS = Object.freeze(['primary', 'amber', 'cyan', '
 const VIEW_LINK_FOLLOW_KINDS: readonly FollowedLayer['kind'][] = FOLLOWED_LAYERS.map(({ kind }) => kind);
 
 /** A view as the agent tools and embedding pages describe it. */
-export interface ViewLink {
-  readonly camera: {
-    readonly lat: number;
-    readonly lon: number;
-    readonly altitude_m: number;
-    readonly heading_deg: number;
-    readonly pitch_deg: number;
-  };
-  readonly layers: readonly string[];
-  readonly style: string | null;
+export interface ViewLink extends EmbedView {
   readonly map: MapStackId | null;
-  readonly follow: { readonly kind: FollowedLayer['kind']; readonly id: string; readonly cockpit?: true } | null;
   readonly annotations: readonly ViewAnnotation[];
 }
 

@@ -1,6 +1,7 @@
+import type { SourceAvailability } from '../../app/sources/sourceCatalog.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Listeners } from '../../lib/listeners.ts';
-import type { ChangeOrigin, DataLayer, LayerParams, SourceAvailability } from '../dataLayer.ts';
+import type { ChangeOrigin, DataLayer, LayerParams } from '../dataLayer.ts';
 import type { Timers } from './hookCalls.ts';
 import { cancelPendingRestore, cancelRestoreFor } from './layerParams.ts';
 import type { ManagerSetting } from './layerRecord.ts';

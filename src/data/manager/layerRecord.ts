@@ -1,5 +1,6 @@
+import type { SourceAvailability } from '../../app/sources/sourceCatalog.ts';
 import type { Listeners } from '../../lib/listeners.ts';
-import type { DataLayer, SourceAvailability } from '../dataLayer.ts';
+import type { DataLayer } from '../dataLayer.ts';
 import type { HookSetting } from './hookCalls.ts';
 import type {
   BeforeDestroyEvent,

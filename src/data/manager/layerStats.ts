@@ -1,4 +1,5 @@
-import type { LayerStats, SourceAvailability } from '../dataLayer.ts';
+import type { SourceAvailability } from '../../app/sources/sourceCatalog.ts';
+import type { LayerStats } from '../dataLayer.ts';
 import type { LayerRecord, ManagerSetting } from './layerRecord.ts';
 import type { CompletedLayerStats } from './managerEvents.ts';
 

@@ -1,6 +1,6 @@
 import { type AdminFeature, decodeDeltaRing } from '../../../contract/boundaryPacks.ts';
 import { haversineKm, type LatLon } from '../../../contract/geo.ts';
-import { type LonLatRing, pointInLonLatRing, ringAreaKm2 } from '../../../contract/rings.ts';
+import { type LonLatRing, ringAreaKm2 } from '../../../contract/rings.ts';
 import { ringCentroid } from '../../app/vectorTiles/polygons.ts';
 import { clamp } from '../../lib/clamp.ts';
 
@@ -56,10 +56,6 @@ export function boxOfRings(rings: readonly LonLatRing[], referenceLon?: number):
     }
   }
   return [west, south, east, north];
-}
-
-export function polygonContains([outline = [], ...holes]: readonly LonLatRing[], { lat, lon }: LatLon): boolean {
-  return pointInLonLatRing(lon, lat, outline) && !holes.some((hole) => pointInLonLatRing(lon, lat, hole));
 }
 
 export function distanceToBoxKm([west, south, east, north]: Bbox, { lat, lon }: LatLon): number {

@@ -1,9 +1,10 @@
 import type { AdminPack } from '../../../contract/boundaryPacks.ts';
 import type { LatLon } from '../../../contract/geo.ts';
 import type { LonLatRing } from '../../../contract/rings.ts';
+import { isInPolygon } from '../../app/vectorTiles/polygons.ts';
 import { pause } from '../../lib/abort.ts';
 import { singleFlight } from '../../lib/singleFlight.ts';
-import { type AdminGeometry, decodeAdminGeometry, distanceToBoxKm, polygonContains } from './adminGeometry.ts';
+import { type AdminGeometry, decodeAdminGeometry, distanceToBoxKm } from './adminGeometry.ts';
 import {
   type AdminEntry,
   type AdminKind,
@@ -132,7 +133,7 @@ function mayLieInUsCounty({ lat, lon }: LatLon): boolean {
 }
 
 function contains(entry: AdminEntry, point: LatLon): boolean {
-  return decodeAdminGeometry(entry).polygons.some((polygon) => polygonContains(polygon, point));
+  return decodeAdminGeometry(entry).polygons.some((polygon) => isInPolygon([point.lon, point.lat], polygon));
 }
 
 /** Whether the box of one of its outlines holds the point; spares decoding every country of the pack. */

@@ -1,9 +1,9 @@
 import type { NeighbourhoodPack } from '../../../contract/boundaryPacks.ts';
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { LonLatRing } from '../../../contract/rings.ts';
+import { isInPolygon } from '../../app/vectorTiles/polygons.ts';
 import { singleFlight } from '../../lib/singleFlight.ts';
 import { bestOf, foldName } from '../names.ts';
-import { polygonContains } from './adminGeometry.ts';
 import type { LoadPack } from './packLoader.ts';
 
 const NEIGHBOURHOOD_PACKS = [{ id: 'san-francisco', west: -122.55, south: 37.7, east: -122.35, north: 37.84 }];
@@ -36,7 +36,7 @@ export function createNeighbourhoods(load: LoadPack) {
         const words = foldName(name).split(' ');
         if (!words.every((word) => word && asked.includes(word))) return [];
         const parts = geometry.type === 'Polygon' ? [geometry.coordinates] : geometry.coordinates;
-        const around = parts.find((part) => polygonContains(part, { lat, lon }));
+        const around = parts.find((part) => isInPolygon([lon, lat], part));
         const ring = (around ?? bestOf(parts, ([outline]) => outline?.length ?? null))?.[0];
         return ring ? [{ ring, name, score: (around ? 1000 : 0) + words.length }] : [];
       });

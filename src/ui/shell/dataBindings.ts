@@ -1,3 +1,4 @@
+import { noradIdOf } from '../../../contract/tle.ts';
 import { FOLLOWED_LAYERS, followedLayer } from '../../app/followedLayers.ts';
 import type { ChangeOrigin } from '../../data/dataLayer.ts';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
@@ -109,7 +110,7 @@ export class DataBindings {
     if (!manager || !['user', 'voice', 'tool'].includes(origin)) return;
     const key = followedLayer(layerId)?.optionKey;
     if (!key) return;
-    const target = layerId === 'satellites' ? normalizeCatalogNumber(id) : normalizeAddress(id);
+    const target = layerId === 'satellites' ? noradIdOf(id) : normalizeAddress(id);
     if (target === null) {
       manager.adoptLayerParams(layerId, { [key]: null }, { origin });
       return;
@@ -122,9 +123,4 @@ export class DataBindings {
     }
     manager.adoptLayerParams(layerId, { [key]: target }, { origin });
   }
-}
-
-function normalizeCatalogNumber(id: unknown): number | null {
-  const number = Math.trunc(Number(id));
-  return Number.isFinite(number) && number > 0 ? number : null;
 }

@@ -7,13 +7,13 @@ import type { DataLayer, LayerParams } from '../../../data/dataLayer.ts';
 import type { LayerShellServices } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
-import type { SceneController } from '../../../data/sceneHooks.ts';
+import type { SceneController, SceneMediaPlayback } from '../../../data/sceneHooks.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { abortError, isAbort, joinSignals, raceWithAbort } from '../../../lib/abort.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { loadFloodEventPack } from './eventPack.ts';
 import type { FloodStory, StoryViews } from './floodStory.ts';
-import { type EventLayerParams, type SceneMediaPlayback, StoryState } from './storyState.ts';
+import { type EventLayerParams, StoryState } from './storyState.ts';
 
 const FLOOD_EVENT_NAME = 'Bhote Koshi Flood';
 const SOURCE = 'Schematic reconstruction';

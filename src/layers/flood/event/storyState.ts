@@ -1,5 +1,10 @@
 import type { LayerParams } from '../../../data/dataLayer.ts';
-import type { SceneBeatControls, SceneClockSnapshot, SceneContext } from '../../../data/sceneHooks.ts';
+import type {
+  SceneBeatControls,
+  SceneClockSnapshot,
+  SceneContext,
+  SceneMediaPlayback,
+} from '../../../data/sceneHooks.ts';
 import { clamp01 } from '../easing.ts';
 import { DEFAULT_BEAT_REVEAL } from '../story/schedule.ts';
 
@@ -20,12 +25,6 @@ export type EventLayerParams = {
 
 /** The last two bring the panel's buttons of the same name into a scene. */
 export type BeatControls = SceneBeatControls & { cinematic?: boolean; storyReplay?: boolean };
-
-export interface SceneMediaPlayback {
-  readonly sceneId: string;
-  readonly shotId: string;
-  readonly signal: AbortSignal;
-}
 
 const MIN_MEDIA_PLAYBACK_HOLD_SEC = 6;
 const MIN_MEDIA_EXIT_SEC = 0.65;

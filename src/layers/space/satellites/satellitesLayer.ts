@@ -1,4 +1,5 @@
 import { PrimitiveCollection } from '@cesium/engine';
+import { noradIdOf } from '../../../../contract/tle.ts';
 import type { ChangeOrigin, DataLayer, LayerParams, TrackingRestoreResult } from '../../../data/dataLayer.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import { isExplicitLayerStateOrigin } from '../../../data/layerState/registry.ts';
@@ -248,9 +249,4 @@ export function createSatellitesLayer({ source, now = () => Date.now(), ...servi
 
     ...createSatelliteQueries({ catalog, tracking, isOn: () => on !== null, now }),
   } satisfies DataLayer;
-}
-
-function noradIdOf(value: unknown): number | null {
-  const noradId = Math.trunc(Number(value));
-  return Number.isFinite(noradId) && noradId > 0 ? noradId : null;
 }
