@@ -1,8 +1,15 @@
 /** Answers of the server's core paths. Numbers are numbers or null, times are exact: `2026-01-31T12:00:00.000Z`. */
 
-/** `/api/terrain/heights`: one for each place asked, in the same order. Metres; `ellipsoid = elevation + geoid`. */
+/** `/api/terrain/heights`: one for each place asked, in the same order. */
 export interface TerrainHeights {
-  readonly results: readonly { readonly ellipsoid: number; readonly elevation: number; readonly geoid: number }[];
+  readonly results: readonly TerrainHeight[];
+}
+
+/** Metres; `ellipsoid = elevation + geoid`. */
+export interface TerrainHeight {
+  readonly ellipsoid: number;
+  readonly elevation: number;
+  readonly geoid: number;
 }
 
 export interface LocalWeather {

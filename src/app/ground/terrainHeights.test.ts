@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
-import type { TerrainHeight, TerrainSource } from '../serverClient/requestServices.ts';
+import type { TerrainHeight } from '../../../contract/core.ts';
+import type { TerrainSource } from '../serverClient/requestServices.ts';
 import { createGeoid } from './geoid.ts';
 import { createTerrainHeights } from './terrainHeights.ts';
 

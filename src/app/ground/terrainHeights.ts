@@ -1,6 +1,7 @@
+import type { TerrainHeight } from '../../../contract/core.ts';
 import { joinSignals } from '../../lib/abort.ts';
 import { RecentMap } from '../../lib/recentMap.ts';
-import type { TerrainHeight, TerrainSource } from '../serverClient/requestServices.ts';
+import type { TerrainSource } from '../serverClient/requestServices.ts';
 import { type Geoid, geoid as sharedGeoid } from './geoid.ts';
 
 const BATCH_SIZE = 64;

@@ -1,3 +1,4 @@
+import type { TerrainHeight } from '../../../contract/core.ts';
 import { joinSignals, raceWithAbort } from '../../lib/abort.ts';
 import { defaultFetch } from '../sources/liveSource.ts';
 import {
@@ -9,7 +10,7 @@ import {
 } from './featureOutcome.ts';
 import { createFeatureQueries, FEATURE_QUERY_METHODS } from './featureQueries.ts';
 import { createReplaceableSource } from './replaceableSource.ts';
-import type { CallOptions, RequestResult, RequestServices, TerrainHeight } from './requestServices.ts';
+import type { CallOptions, RequestResult, RequestServices } from './requestServices.ts';
 
 const ENDPOINTS = {
   boundaries: '/api/overpass',

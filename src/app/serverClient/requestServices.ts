@@ -1,3 +1,4 @@
+import type { TerrainHeight } from '../../../contract/core.ts';
 import type { LatLon } from '../../../contract/geo.ts';
 import type { FeatureSourceOutcome } from './featureOutcome.ts';
 import type { FeatureQueries } from './featureQueries.ts';
@@ -18,13 +19,6 @@ export interface RequestServices {
 
 export interface TerrainSource {
   getHeights(points: readonly LatLon[], options?: CallOptions): Promise<readonly TerrainHeight[] | undefined>;
-}
-
-/** Metres; `ellipsoid = elevation + geoid`. */
-export interface TerrainHeight {
-  readonly ellipsoid: number;
-  readonly elevation: number;
-  readonly geoid: number;
 }
 
 export interface RequestResult {

@@ -1,5 +1,6 @@
 import { RecentMap } from '../../lib/recentMap.ts';
 import { OVERLAY_CARD_STYLE as STYLE } from '../labels/cardStyles.ts';
+import type { LabelRect } from '../labels/labelGrid.ts';
 import type { SettledEntry } from './settledEntry.ts';
 
 /** The measured box of an entry, in CSS pixels before scaling. */
@@ -10,7 +11,8 @@ export interface CardLayout {
   heading: string;
   lines: readonly string[];
   text: TextLayout;
-  picture: PictureLayout | null;
+  /** Of a thumbnail, in its box. */
+  picture: LabelRect | null;
   /** As a canvas takes it. */
   accent: string;
 }
@@ -23,14 +25,6 @@ interface TextLayout {
   lineH: number;
   headingFont: string;
   lineFont: string;
-}
-
-/** Where the picture of a thumbnail lies in its box. */
-interface PictureLayout {
-  x: number;
-  y: number;
-  w: number;
-  h: number;
 }
 
 const TRACKED: TextLayout = {

@@ -67,6 +67,6 @@ function chordM(from: LonLat, to: LonLat): number {
   return Cartesian3.distance(Cartesian3.fromDegrees(...from), Cartesian3.fromDegrees(...to));
 }
 
-function toCartesian({ lon, lat, height }: MarkPoint): Cartesian3 {
+export function toCartesian({ lon, lat, height }: MarkPoint): Cartesian3 {
   return Cartesian3.fromDegrees(lon, lat, height);
 }

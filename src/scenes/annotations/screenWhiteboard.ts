@@ -7,12 +7,13 @@ import { element, svg } from '../../lib/element.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { ANNOTATION_COLORS } from '../../overlay/annotations/annotationStyle.ts';
 import { onGroundArrival } from '../../overlay/annotations/groundArrival.ts';
+import type { LabelRect } from '../../overlay/labels/labelGrid.ts';
 import { StyleLens } from '../../overlay/styleLens.ts';
 import { Horizon } from '../../overlay/world/horizon.ts';
 import { sampleGroundHeight } from '../../places/view/screenPicks.ts';
 import { isGroundHeight } from './markGeometry.ts';
 import { trackedExclusionBox } from './trackedExclusion.ts';
-import { type Box, type MarkView, WhiteboardMark } from './whiteboardMark.ts';
+import { type MarkView, WhiteboardMark } from './whiteboardMark.ts';
 import { type GroundPoint, SKETCH_FILTER_ID } from './whiteboardOutline.ts';
 
 const LEAVE_MS = 360;
@@ -133,7 +134,7 @@ function byCalloutTop(a: WhiteboardMark, b: WhiteboardMark): number {
   return a.callout.y - b.callout.y;
 }
 
-function fadeAround(mark: WhiteboardMark, exclusion: Box | null): void {
+function fadeAround(mark: WhiteboardMark, exclusion: LabelRect | null): void {
   const target = exclusion && mark.meets(exclusion, mark.fade < 0.5 ? FADED_MARGIN_PX : 0) ? 0 : 1;
   mark.fade += (target - mark.fade) * 0.22;
   if (Math.abs(target - mark.fade) < 0.02) mark.fade = target;

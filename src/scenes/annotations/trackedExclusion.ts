@@ -2,17 +2,17 @@ import { Cartesian2, Cartesian3, type NearFarScalar } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { WindowProjector } from '../../engine/windowProjector.ts';
 import { clamp } from '../../lib/clamp.ts';
+import type { LabelRect } from '../../overlay/labels/labelGrid.ts';
 import { cachedTrackedDisplayPosition, type TrackedEntity } from '../../overlay/selection/trackedEntity.ts';
 import { getActiveTrackedReadoutId, TRACKED_OVERLAY_SOURCE_ID } from '../../overlay/selection/trackedReadout.ts';
 import { getOverlayPaintRect } from '../../overlay/world/worldOverlay.ts';
-import type { Box } from './whiteboardMark.ts';
 
 const MARGIN_PX = 8;
 const DEFAULT_SYMBOL_PX = 28;
 const scratch = new Cartesian2();
 
 /** The box around the card and the symbol of what is tracked, which marks keep clear of. */
-export function trackedExclusionBox(viewer: GlobeViewer, projector: WindowProjector): Box | null {
+export function trackedExclusionBox(viewer: GlobeViewer, projector: WindowProjector): LabelRect | null {
   const id = getActiveTrackedReadoutId();
   const card = id ? getOverlayPaintRect(TRACKED_OVERLAY_SOURCE_ID, id) : null;
   const symbol = symbolBox(viewer, projector);
@@ -24,7 +24,7 @@ export function trackedExclusionBox(viewer: GlobeViewer, projector: WindowProjec
   return { x, y, w: Math.max(a.x + a.w, b.x + b.w) + MARGIN_PX - x, h: Math.max(a.y + a.h, b.y + b.h) + MARGIN_PX - y };
 }
 
-function symbolBox({ trackedEntity, camera, clock }: GlobeViewer, projector: WindowProjector): Box | null {
+function symbolBox({ trackedEntity, camera, clock }: GlobeViewer, projector: WindowProjector): LabelRect | null {
   const position = cachedTrackedDisplayPosition(trackedEntity as TrackedEntity | undefined);
   const centre = position && projector.project(position, scratch);
   if (!centre) return null;

@@ -1,5 +1,6 @@
 import { svg } from '../../lib/element.ts';
 import { ANNOTATION_COLORS } from '../../overlay/annotations/annotationStyle.ts';
+import type { LabelRect } from '../../overlay/labels/labelGrid.ts';
 import { type AnnotationRecord, type MarkPoint, OUTLINE_UNAVAILABLE } from './annotation.ts';
 import { type GroundPoint, groundPoint, Outline, SKETCH_FILTER_ID, tenths } from './whiteboardOutline.ts';
 
@@ -11,14 +12,6 @@ export interface MarkView {
   readonly record: AnnotationRecord;
   readonly kind: 'point' | 'label' | 'arrow' | 'area' | 'route';
   readonly anchor: MarkPoint;
-}
-
-/** In CSS pixels. */
-export interface Box {
-  x: number;
-  y: number;
-  w: number;
-  h: number;
 }
 
 const OUTER_RADIUS = 34;
@@ -34,7 +27,7 @@ export class WhiteboardMark {
   readonly from: GroundPoint;
   readonly to: GroundPoint | null;
   /** On the screen; without width while there is none, or it is not measured. */
-  readonly callout: Box = { x: 0, y: 0, w: 0, h: 26 };
+  readonly callout: LabelRect = { x: 0, y: 0, w: 0, h: 26 };
   isShown = true;
   /** Falls to 0 while the mark would cover what is tracked. */
   fade = 1;
@@ -166,7 +159,7 @@ export class WhiteboardMark {
   }
 
   /** Whether the box around all parts meets another box, grown by a margin. */
-  meets(box: Box, margin: number): boolean {
+  meets(box: LabelRect, margin: number): boolean {
     const { x, y } = this.#outline?.topLeft ?? this.from.screen;
     const end = this.#outline?.bottomRight ?? (this.to ?? this.from).screen;
     const reach = (this.#circles[0]?.[1] ?? 0) * this.#written.scale;

@@ -1,6 +1,6 @@
 import {
   CallbackProperty,
-  Cartesian3,
+  type Cartesian3,
   Color,
   CustomDataSource,
   type Entity,
@@ -10,6 +10,7 @@ import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { ANNOTATION_COLORS } from '../../overlay/annotations/annotationStyle.ts';
 import type { AnnotationColor, MarkPoint } from '../annotations/annotation.ts';
+import { toCartesian } from '../annotations/markFraming.ts';
 import type { DrawSession } from './drawSession.ts';
 
 const DRAW_PREVIEW_SOURCE = 'zlm-draw-preview';
@@ -76,8 +77,4 @@ export function createDrawPreview(viewer: GlobeViewer) {
 
 function colorOf(key: AnnotationColor): Color {
   return Color.fromCssColorString(ANNOTATION_COLORS[key]);
-}
-
-function toCartesian({ lon, lat, height }: MarkPoint): Cartesian3 {
-  return Cartesian3.fromDegrees(lon, lat, height);
 }

@@ -1,5 +1,5 @@
-import type { LonLat } from '../../../contract/geo.ts';
 import { INSTALLATION_MAX_SPAN_DEG } from '../../../contract/tools/queryArguments.ts';
+import { linesOf } from '../../layers/infrastructure/cables/cableStems.ts';
 import type { CableFeature } from '../../layers/infrastructure/cables/cablesSource.ts';
 import { joinSignals, raceWithAbort } from '../../lib/abort.ts';
 import { ToolError } from '../runtime/toolError.ts';
@@ -120,9 +120,4 @@ export const findMilitaryInstallations = queryTool(
 
 function namedRow({ id, properties }: CableFeature) {
   return { id: properties.id ?? id ?? null, name: properties.name ?? '' };
-}
-
-function linesOf({ geometry }: CableFeature): readonly (readonly LonLat[])[] {
-  if (geometry.type === 'Point') return [];
-  return geometry.type === 'LineString' ? [geometry.coordinates] : geometry.coordinates;
 }
