@@ -1,3 +1,4 @@
+import { attempt } from '../../lib/attempt.ts';
 import { withoutQueries } from '../../lib/withoutQueries.ts';
 
 /** One line for whatever a failed start threw. */
@@ -16,10 +17,6 @@ function describe(error: unknown): string {
 }
 
 function toJson(value: object): string | undefined {
-  try {
-    const json = JSON.stringify(value);
-    return json === '{}' ? undefined : json;
-  } catch {
-    return undefined; // circular, for one
-  }
+  const json = attempt(() => JSON.stringify(value)); // fails for a circular object, for one
+  return json === '{}' ? undefined : json;
 }

@@ -1,5 +1,6 @@
 import { Cartesian3, Cartographic, type Scene } from '@cesium/engine';
 import { type LonLat, METRES_PER_DEGREE, radians } from '../../../contract/geo.ts';
+import { attempt } from '../../lib/attempt.ts';
 
 /** The outline of a building stands so far outside its walls. */
 const MARGIN_M = 3;
@@ -73,12 +74,8 @@ export function estimateFootprintBaseHeight(
 }
 
 function groundHeight(scene: Pick<Scene, 'clampToHeight'>, position: Cartesian3, objectsToExclude: object[]): number {
-  try {
-    const clamped = scene.clampToHeight(position, objectsToExclude);
-    return clamped ? Cartographic.fromCartesian(clamped).height : Number.NaN;
-  } catch {
-    return Number.NaN;
-  }
+  const clamped = attempt(() => scene.clampToHeight(position, objectsToExclude));
+  return clamped ? Cartographic.fromCartesian(clamped).height : Number.NaN;
 }
 
 function mean(values: readonly number[]): number {

@@ -1,6 +1,7 @@
 import { Cartesian3, Cartographic, EasingFunction, type Scene } from '@cesium/engine';
 import type { LatLon } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { attempt } from '../../lib/attempt.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 
 const CLEARANCE_M = 120;
@@ -68,12 +69,9 @@ export function cancelClearanceLift(viewer: GlobeViewer): void {
 }
 
 function drawnHeight(scene: Scene, place: Cartographic): number | undefined {
-  try {
-    const heightM = scene.globe.show ? scene.globe.getHeight(place) : scene.sampleHeight(place);
-    return Number.isFinite(heightM) ? heightM : undefined;
-  } catch {
-    return undefined; // without depth textures nothing can be sampled
-  }
+  // Without depth textures nothing can be sampled.
+  const heightM = attempt(() => (scene.globe.show ? scene.globe.getHeight(place) : scene.sampleHeight(place)));
+  return Number.isFinite(heightM) ? heightM : undefined;
 }
 
 /** Returns a function that puts the method back. */

@@ -1,4 +1,6 @@
 /** The events of the OpenAI Realtime API, as far as we read them. */
+import { isRecord } from '../../../contract/values.ts';
+import { attempt } from '../../lib/attempt.ts';
 import type { ToolArguments, VoiceSessionEvent } from '../session/sessionEvents.ts';
 
 interface InputTokenCounts {
@@ -118,10 +120,6 @@ export function callKeys({ call_id, id }: FunctionCall): string[] {
 export const parseToolArguments = (args: unknown): ToolArguments => parseRecord(args) ?? {};
 
 function parseRecord(value: unknown): Record<string, unknown> | null {
-  try {
-    const parsed = typeof value === 'string' ? JSON.parse(value) : value;
-    return typeof parsed === 'object' && !Array.isArray(parsed) ? parsed : null;
-  } catch {
-    return null;
-  }
+  const parsed = typeof value === 'string' ? attempt<unknown>(() => JSON.parse(value)) : value;
+  return isRecord(parsed) ? parsed : null;
 }

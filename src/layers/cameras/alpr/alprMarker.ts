@@ -8,6 +8,7 @@ import {
   NearFarScalar,
   type Scene,
 } from '@cesium/engine';
+import { attempt } from '../../../lib/attempt.ts';
 import type { TrackedEntity, TrackedLabelModel } from '../../../overlay/selection/trackedEntity.ts';
 import { type AlprCamera, alprCameraDetails, alprCameraTitle } from './alprCamera.ts';
 
@@ -130,11 +131,8 @@ export class AlprMarker implements TrackedEntity {
   /** The height of what is drawn here. Costs a small render pass. */
   sampleSceneHeight(): number | null {
     const { scene, billboards } = this.#setting;
-    try {
-      return scene.sampleHeightSupported ? usableAlprHeight(scene.sampleHeight(this.#place(), [billboards])) : null;
-    } catch {
-      return null;
-    }
+    if (!scene.sampleHeightSupported) return null;
+    return usableAlprHeight(attempt(() => scene.sampleHeight(this.#place(), [billboards])));
   }
 
   terrainHeight(): number | null {

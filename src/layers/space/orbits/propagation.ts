@@ -2,6 +2,7 @@ import { Cartesian3, Matrix3, Matrix4 } from '@cesium/engine';
 import { eciToEcf, eciToGeodetic, gstime, propagate, type SatRec, twoline2satrec } from 'satellite.js';
 import { degrees } from '../../../../contract/geo.ts';
 import type { TleEntry } from '../../../../contract/tle.ts';
+import { attempt } from '../../../lib/attempt.ts';
 
 const ORBIT_PATH_SAMPLES = 180;
 
@@ -16,12 +17,8 @@ export interface SatellitePosition {
 
 /** Null for elements that the propagator rejects. */
 export function satelliteRecordOf({ line1, line2 }: Omit<TleEntry, 'name'>): SatRec | null {
-  try {
-    const satrec = twoline2satrec(line1, line2);
-    return satrec.error === 0 ? satrec : null;
-  } catch {
-    return null;
-  }
+  const satrec = attempt(() => twoline2satrec(line1, line2));
+  return satrec?.error === 0 ? satrec : null;
 }
 
 /** Inertial, in km and km/s. Null after decay, and for rubbish lines, which give NaN without an error. */

@@ -5,6 +5,7 @@ import { degrees, type LonLat } from '../../../../../contract/geo.ts';
 import type { GroundFloor } from '../../../../app/ground/groundFloor.ts';
 import { cameraNadir } from '../../../../engine/inDegrees.ts';
 import { pause } from '../../../../lib/abort.ts';
+import { attempt } from '../../../../lib/attempt.ts';
 import { flatDistanceM } from '../../../../lib/flatEarth.ts';
 import { RecentMap } from '../../../../lib/recentMap.ts';
 import { globeHeightM, isFlatGlobe, isValidHeight } from '../../ground.ts';
@@ -162,22 +163,14 @@ export class RoadSurfaces {
   }
 
   #pick(pixel: Cartesian2): Cartographic | null {
-    try {
-      const position = this.#scene.pickPositionSupported ? this.#scene.pickPosition(pixel) : undefined;
-      const place = position && Cartographic.fromCartesian(position);
-      return place && isValidHeight(place.height) ? place : null;
-    } catch {
-      return null;
-    }
+    const position = this.#scene.pickPositionSupported ? attempt(() => this.#scene.pickPosition(pixel)) : undefined;
+    const place = position && Cartographic.fromCartesian(position);
+    return place && isValidHeight(place.height) ? place : null;
   }
 
   #sampleHeight([lon, lat]: LonLat): number | null {
-    try {
-      const heightM = this.#scene.sampleHeight(Cartographic.fromDegrees(lon, lat), this.#notGround);
-      return isValidHeight(heightM) ? heightM : null;
-    } catch {
-      // The engine can't sample on this device, or not just now.
-      return null;
-    }
+    // The engine may be unable to sample on this device, or just now.
+    const heightM = attempt(() => this.#scene.sampleHeight(Cartographic.fromDegrees(lon, lat), this.#notGround));
+    return isValidHeight(heightM) ? heightM : null;
   }
 }
