@@ -6,7 +6,6 @@ import { DotPopulation, type DotSettings } from './dots/dotPopulation.ts';
 import { parseRoads } from './dots/dotRoads.ts';
 import { FlowIndex } from './roads/flowIndex.ts';
 import { matchRoadToFlow } from './roads/flowMatching.ts';
-import { ScreenProjector } from './screenProjector.ts';
 
 /** The streets of a grid, each about half a kilometre long. */
 const streets = (count: number) =>
@@ -20,7 +19,7 @@ const roadsOf = (count: number) =>
 
 describe('a frame of 6,000 traffic dots', () => {
   const points = new PointPrimitiveCollection();
-  const population = new DotPopulation(points, new ScreenProjector(createTestViewer().viewer.scene));
+  const population = new DotPopulation(points, createTestViewer().viewer.scene);
   const settings: DotSettings = {
     heightAboveGroundM: 500,
     densityScale: 1,

@@ -1,7 +1,7 @@
-import { Cartesian3, NearFarScalar, type PointPrimitiveCollection } from '@cesium/engine';
+import { Cartesian3, NearFarScalar, type PointPrimitiveCollection, type Scene } from '@cesium/engine';
+import { WindowProjector } from '../../../../engine/windowProjector.ts';
 import { clamp } from '../../../../lib/clamp.ts';
 import type { StyleClass } from '../../visualStyle.ts';
-import type { ScreenProjector } from '../screenProjector.ts';
 import {
   between,
   type Dot,
@@ -44,16 +44,17 @@ export class DotPopulation {
   /** Lanes on the screen are still gliding to new heights. */
   isEasing = false;
   readonly #points: PointPrimitiveCollection;
-  readonly #screen: ScreenProjector;
+  readonly #scene: Scene;
+  readonly #screen = new WindowProjector();
   readonly #easing = new Set<Lane>();
   #farM = 0;
   #dotCount = 0;
   #nextDotId = 1;
   #lastFrameAt: number | null = null;
 
-  constructor(points: PointPrimitiveCollection, screen: ScreenProjector) {
+  constructor(points: PointPrimitiveCollection, scene: Scene) {
     this.#points = points;
-    this.#screen = screen;
+    this.#scene = scene;
   }
 
   /** The roads that are wanted now. */
@@ -134,7 +135,7 @@ export class DotPopulation {
 
   #easeHeights(seconds: number): void {
     this.isEasing = false;
-    if (this.#easing.size > 0) this.#screen.update();
+    if (this.#easing.size > 0) this.#screen.setView(this.#scene);
     for (const lane of this.#easing) {
       const moving = easeHeights(lane, seconds, this.#screen);
       if (!moving) this.#easing.delete(lane);

@@ -1,5 +1,5 @@
 import { Cartesian2, Cartesian3 } from '@cesium/engine';
-import type { ScreenProjector } from '../screenProjector.ts';
+import type { WindowProjector } from '../../../../engine/windowProjector.ts';
 import { type Lane, segmentLengths } from './dotMotion.ts';
 
 const MAX_SCREEN_STEP_PX = 12;
@@ -13,7 +13,7 @@ function targetOf({ road: { waypoints, direction } }: Lane, index: number): Cart
 }
 
 /** Lets a lane glide to its road's new heights, so that its dots don't jump. Tells where it still moves. */
-export function easeHeights(lane: Lane, seconds: number, screen: ScreenProjector): 'on screen' | 'off screen' | null {
+export function easeHeights(lane: Lane, seconds: number, screen: WindowProjector): 'on screen' | 'off screen' | null {
   let moving: 'on screen' | 'off screen' | null = null;
   for (const [index, point] of lane.waypoints.entries()) {
     const target = targetOf(lane, index);
@@ -33,7 +33,7 @@ export function easeHeights(lane: Lane, seconds: number, screen: ScreenProjector
   return moving;
 }
 
-function stepOnScreen(point: Cartesian3, target: Cartesian3, wanted: number, screen: ScreenProjector): number {
+function stepOnScreen(point: Cartesian3, target: Cartesian3, wanted: number, screen: WindowProjector): number {
   for (let tries = 0, step = wanted; tries < 16; tries++) {
     const isProjected = screen.project(Cartesian3.lerp(point, target, step, stepped), after);
     const movedPx = Cartesian2.distance(before, after);

@@ -3,7 +3,6 @@ import type { LayerServices } from '../../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../../engine/sceneEvents.ts';
 import type { Lifetime } from '../../../../lib/lifetime.ts';
-import { ScreenProjector } from '../screenProjector.ts';
 import { dotProfileOf, type TrafficState } from '../trafficState.ts';
 import { DotPopulation, type DotSettings } from './dotPopulation.ts';
 import { type DotRoad, trafficDotBudget, visibleRoadsForAltitude } from './dotRoads.ts';
@@ -33,7 +32,7 @@ export class TrafficPainter {
     this.#state = state;
     this.#credits = credits;
     this.#settings = this.settingsAt(0);
-    this.population = new DotPopulation(this.points, new ScreenProjector(scene));
+    this.population = new DotPopulation(this.points, scene);
     this.heatLines = new HeatLines(scene);
     scene.primitives.add(this.points);
     render.holdContinuousRender('traffic');

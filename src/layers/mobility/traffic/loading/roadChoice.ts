@@ -1,6 +1,8 @@
 /** Chooses, of all the roads that a view's tiles hold, those worth the cost of finding their ground. */
+
 import { Cartesian2, Cartesian3, type Scene } from '@cesium/engine';
 import type { LonLat } from '../../../../../contract/geo.ts';
+import { WindowProjector } from '../../../../engine/windowProjector.ts';
 import {
   allocateRoadDotBudgets,
   computeDotCount,
@@ -10,7 +12,6 @@ import {
   visibleRoadsForAltitude,
 } from '../dots/dotRoads.ts';
 import type { ViewCoverage } from '../roads/trafficRoad.ts';
-import { ScreenProjector } from '../screenProjector.ts';
 import { sampleKey, surfaceSampleIndices } from './roadSurfaces.ts';
 
 const MAX_SURFACE_SAMPLES = 1_000;
@@ -73,7 +74,7 @@ export function chooseRoads(
 
 /** The result tells how a run is seen; null when it is out of reach or off the screen. */
 function createSight(scene: Scene, groundM: number, reachM: number) {
-  const screen = new ScreenProjector(scene).update();
+  const screen = new WindowProjector().setView(scene);
   const eye = scene.camera.positionWC;
   const [position, pixel, least, most] = [new Cartesian3(), new Cartesian2(), new Cartesian2(), new Cartesian2()];
   return (coords: readonly LonLat[]): Sighting | null => {

@@ -4,13 +4,13 @@ import { Cartesian2, Cartesian3, Cartographic, type Scene } from '@cesium/engine
 import { degrees, type LonLat } from '../../../../../contract/geo.ts';
 import type { GroundFloor } from '../../../../app/ground/groundFloor.ts';
 import { cameraNadir } from '../../../../engine/inDegrees.ts';
+import { WindowProjector } from '../../../../engine/windowProjector.ts';
 import { pause } from '../../../../lib/abort.ts';
 import { attempt } from '../../../../lib/attempt.ts';
 import { flatDistanceM } from '../../../../lib/flatEarth.ts';
 import { RecentMap } from '../../../../lib/recentMap.ts';
 import { globeHeightM, isFlatGlobe, isValidHeight } from '../../ground.ts';
 import type { DotRoad } from '../dots/dotRoads.ts';
-import { ScreenProjector } from '../screenProjector.ts';
 import type { SurfaceFrames } from './surfaceFrames.ts';
 
 const TRAFFIC_DOT_LIFT_M = 3;
@@ -55,7 +55,7 @@ export class RoadSurfaces {
   readonly #frames: SurfaceFrames;
   readonly #floor: GroundFloor;
   readonly #notGround: object[];
-  readonly #screen: ScreenProjector;
+  readonly #screen = new WindowProjector();
   readonly #cache = new RecentMap<string, SampledHeight>(MAX_CACHED_HEIGHTS);
   #cachedSurface: object | null = null;
 
@@ -64,7 +64,6 @@ export class RoadSurfaces {
     this.#frames = frames;
     this.#floor = floor;
     this.#notGround = notGround;
-    this.#screen = new ScreenProjector(scene);
   }
 
   /** The height of the ground a little below the middle of the screen, else at a place. */
@@ -148,7 +147,7 @@ export class RoadSurfaces {
   /** Reads the last frame's depth, which is far cheaper than a sample: each hit corrects the guessed height. */
   #depthPickHeight([lon, lat]: LonLat, startM: number): number | null {
     if (!this.#frames.isCurrent || this.#scene.pickTranslucentDepth) return null;
-    const screen = this.#screen.update();
+    const screen = this.#screen.setView(this.#scene);
     const pixel = new Cartesian2();
     for (let tries = 0, heightM = startM; tries < 4; tries++) {
       const isProjected = screen.project(Cartesian3.fromDegrees(lon, lat, heightM), pixel);
