@@ -1,3 +1,4 @@
+import type { TilesToken } from '../../../contract/core.ts';
 import { defaultFetch } from '../sources/liveSource.ts';
 
 const TILES_TOKEN_PATH = '/api/google/tiles-token';
@@ -11,12 +12,6 @@ const TILES_TOKEN_REFRESH_MARGIN_MS = 60_000;
  */
 const MAX_FETCHES = 5;
 const FETCHES_WITHIN_MS = 5 * 60_000;
-
-export interface TilesToken {
-  readonly accessToken: string;
-  /** Milliseconds since 1970. */
-  readonly expiresAt: number;
-}
 
 export interface TilesTokenClient {
   /** A usable token, or null. One that equals `replacing` is not given again from memory. */

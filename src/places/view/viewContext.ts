@@ -6,6 +6,7 @@ import { haversineKm } from '../../../contract/geo.ts';
 import type { LatitudeLongitude } from '../../../contract/places.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { capitalized } from '../../lib/capitalized.ts';
 import { type BoundaryPacks, boundaryPacks } from '../boundaries/boundaryPacks.ts';
 import { cleanLabels } from '../search/place.ts';
 import { defaultPlaceSearch, type PlaceSearch } from '../search/placeSearch.ts';
@@ -136,7 +137,7 @@ async function describeRoughly(
     ? `over ${country.value}`
     : `centered near ${target.latitude.toFixed(2)}, ${target.longitude.toFixed(2)}`;
   return {
-    formattedAddress: `${scale[0]!.toUpperCase()}${scale.slice(1)} basemap view ${where}`,
+    formattedAddress: `${capitalized(scale)} basemap view ${where}`,
     ...unnamed,
     country: country?.value ?? null,
     confidence: country?.confidence ?? null,

@@ -1,13 +1,13 @@
 import type { AircraftType, FlightRoute } from '../../../contract/flights.ts';
 import { LiveSourceError } from '../../app/sources/liveSource.ts';
 import type { AircraftContact } from '../../layers/aircraft/contacts.ts';
+import { capitalized } from '../../lib/capitalized.ts';
 import { ToolError } from '../runtime/toolError.ts';
 import { areaCenter, pointOf, resolveArea } from './shared/areas.ts';
 import { describeTrack, feedMeta } from './shared/contactFeeds.ts';
 import { type QueryContext, queryTool } from './shared/queryTool.ts';
 import {
   askAll,
-  capitalized,
   capRows,
   exactlyOne,
   isoTime,

@@ -1,9 +1,10 @@
 import type { PlaceItem, PlacesAnswer } from '../../../contract/places.ts';
+import { capitalized } from '../../lib/capitalized.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { ToolError } from '../runtime/toolError.ts';
 import { areaCenter, areaContains, areaRadiusKm, pointOf, resolveArea, resolveLocation } from './shared/areas.ts';
 import { queryTool } from './shared/queryTool.ts';
-import { capitalized, capRows, plural, roundPoint, roundTo, sentence, thinEvenly } from './shared/results.ts';
+import { capRows, plural, roundPoint, roundTo, sentence, thinEvenly } from './shared/results.ts';
 
 /** What the server's two searches return at most. */
 const PLACE_SEARCH_MAX_RESULTS = 5;

@@ -1,7 +1,8 @@
 /** The spoken line and the card of an analyst answer. Neither may hide a lower bound or a troubled feed. */
+
 import { agentLayerById, fieldWords, nounOfLayer } from '../../../contract/tools/agentLayers.ts';
+import { capitalized } from '../../lib/capitalized.ts';
 import {
-  capitalized,
   clampText,
   feedStateChips,
   feedStateWord,

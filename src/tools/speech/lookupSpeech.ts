@@ -1,7 +1,7 @@
 /** What is said and shown after a tool has read the view. */
+import { capitalized } from '../../lib/capitalized.ts';
 import {
   asSentence,
-  capitalized,
   clampText,
   feedStateWord,
   grouped,

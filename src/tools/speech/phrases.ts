@@ -1,5 +1,7 @@
 /** Small pieces of spoken and shown text. All English, with en-US digit grouping. */
+
 import { FEET_PER_METRE } from '../../../contract/units.ts';
+import { capitalized } from '../../lib/capitalized.ts';
 
 const FEED_STATE_WORDS: Readonly<Record<string, string>> = {
   stale: 'stale',
@@ -55,8 +57,6 @@ export function titleLabel(value: unknown, max?: number): string {
   const text = clampText(value, max);
   return /^[a-z0-9-]+$/.test(text) ? text.split('-').map(capitalized).join(' ') : text;
 }
-
-export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
 export const layerLabel = (result: { label?: Maybe; layerId?: Maybe }): string =>
   clampText(result.label || result.layerId || 'Layer');

@@ -2,6 +2,7 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { parseDayKey } from '../../layers/imagery/recent/catalog/imageryDays.ts';
 import { sensorLabel } from '../../layers/imagery/recent/catalog/imageryProducts.ts';
 import type { RecentImagerySnapshot } from '../../layers/imagery/recent/snapshot.ts';
+import { capitalized } from '../../lib/capitalized.ts';
 import { createSwipeSlider, type SplitControl } from '../../overlay/swipe/swipeSlider.ts';
 
 /** Keeps a swipe divider over the globe for as long as two things are compared. */
@@ -25,8 +26,7 @@ export function createDivider({ scene, canvas }: GlobeViewer, onChange: (split: 
       afterLabel: after.kind.toUpperCase(),
       afterTitle: after.title,
       ariaLabel: againstMap ? 'Recent imagery against the basemap divider' : 'Recent imagery A and B divider',
-      formatValueText: (left, right) =>
-        `${before.kind[0]!.toUpperCase()}${before.kind.slice(1)} ${left} percent, ${after.kind} ${right} percent`,
+      formatValueText: (left, right) => `${capitalized(before.kind)} ${left} percent, ${after.kind} ${right} percent`,
       getViewportWidth: () => canvas.clientWidth,
       onChange,
       requestRender: () => scene.requestRender(),

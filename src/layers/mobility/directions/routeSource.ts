@@ -1,17 +1,11 @@
 import * as v from 'valibot';
 import type { LatLon, LonLat } from '../../../../contract/geo.ts';
+import type { RouteStep } from '../../../../contract/places.ts';
 import { numberBetween } from '../../../../contract/schemas.ts';
 import { goodRows } from '../../../app/sources/fetchJson.ts';
 import { defaultFetch } from '../../../app/sources/liveSource.ts';
 
 export type RouteMode = 'car' | 'foot' | 'bike';
-
-export interface RouteStep extends LatLon {
-  readonly instruction: string;
-  /** Of the stretch that follows the manoeuvre. */
-  readonly distanceM: number;
-  readonly durationS: number;
-}
 
 export interface RouteRecord {
   readonly mode: RouteMode;

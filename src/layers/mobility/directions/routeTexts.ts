@@ -1,4 +1,5 @@
-import type { RouteMode, RouteStep } from './routeSource.ts';
+import type { RouteStep } from '../../../../contract/places.ts';
+import type { RouteMode } from './routeSource.ts';
 
 export const ROUTE_MODES: Readonly<Record<RouteMode, string>> = { car: 'Drive', foot: 'Walk', bike: 'Bike' };
 

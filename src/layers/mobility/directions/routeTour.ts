@@ -1,3 +1,4 @@
+import type { RouteStep } from '../../../../contract/places.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import {
@@ -6,7 +7,7 @@ import {
   interruptCameraMotionIfActive,
 } from '../../../overlay/camera/cameraMotion.ts';
 import { flyRoute } from '../../../overlay/camera/flyRoute.ts';
-import type { RouteRecord, RouteStep } from './routeSource.ts';
+import type { RouteRecord } from './routeSource.ts';
 
 const ROUTE_FLY_POLL_MS = 250;
 

@@ -52,10 +52,6 @@ export function inArea(area: ResolvedArea | undefined): string {
   return area ? ` in ${area.label}` : '';
 }
 
-export function capitalized(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1);
-}
-
 /** Keeps the first and the last item. */
 export function thinEvenly<Item>(list: readonly Item[], max: number): readonly Item[] {
   if (list.length <= max) return list;
