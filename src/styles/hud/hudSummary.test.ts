@@ -32,6 +32,8 @@ test('the local line names the place, the window and troubled feeds', () => {
   expect(composeLocalSummary(input)).toBe(
     'NVG STREET NEAR CAPITOL (AUSTIN) 1KM | NORTH AMERICA | ALT 627M | WINDOW N/A | SUN 80° | ONA 60° | UTC-7 | STALE LAYER 1',
   );
+  const fromAfar = { ...input, metrics: { ...austin, altM: 18_000_000 } };
+  expect(composeLocalSummary(fromAfar)).toMatch(/^NVG GLOBAL SECTOR 30.27N 97.74W \|/);
   const windowOf = (west: number, east: number) => {
     const rectangle = { west, east, south: -Math.PI / 2, north: Math.PI / 2 };
     return /WINDOW (\S+)/.exec(composeLocalSummary({ ...input, metrics: { ...austin, latDeg: 0 }, rectangle }))![1];

@@ -43,9 +43,11 @@ const REGIONS = [
 export function composeLocalSummary({ mode, metrics, rectangle, knownPoints, feeds }: LocalSummaryInput): string {
   const { latDeg, lonDeg, altM, altMslM, sunEl, ona } = metrics;
   const band = BANDS.find(([belowM]) => altM < belowM)?.[1] ?? 'GLOBAL';
+  // From so high, no single landmark is what one sees.
+  const landmarks = band === 'GLOBAL' ? [] : knownPoints;
   const offsetHours = Math.round(lonDeg / 15);
   const parts = [
-    `${mode} ${band} ${hudLocationLabel(latDeg, lonDeg, knownPoints)}`,
+    `${mode} ${band} ${hudLocationLabel(latDeg, lonDeg, landmarks)}`,
     regionOf(latDeg, lonDeg),
     `ALT ${altMslM >= 1000 ? `${(altMslM / 1000).toFixed(1)}KM` : `${Math.round(altMslM)}M`}`,
     `WINDOW ${rectangle ? formatWindow(rectangle, latDeg) : 'N/A'}`,
