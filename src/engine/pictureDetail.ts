@@ -27,6 +27,8 @@ interface UntypedTileset {
   readonly _selectedTiles: readonly { readonly boundingSphere: BoundingSphere; readonly _screenSpaceError: number }[];
 }
 
+/** Where the map's pixels are wider than that on the screen, there is nothing to see yet. */
+export const TOO_COARSE_PX = 12;
 const EARTH_RADIUS_M = 6_378_137;
 const PICTURE_PX = 256;
 

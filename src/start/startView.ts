@@ -2,7 +2,7 @@ import { Cartesian3, Math as EngineMath } from '@cesium/engine';
 import type { MapStackController } from '../app/mapStacks/mapStackController.ts';
 import { isCameraFlying } from '../engine/cameraState.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
-import { mapPixelWidth } from '../engine/pictureDetail.ts';
+import { mapPixelWidth, TOO_COARSE_PX } from '../engine/pictureDetail.ts';
 import { listenToScene } from '../engine/sceneEvents.ts';
 import { takeCamera } from '../overlay/camera/takeCamera.ts';
 import { GLOBE_VIEW } from '../places/flights/globeView.ts';
@@ -17,9 +17,8 @@ const PAUSE_MS = 500;
 /** From the whole globe down to `HIGH_M`, and from there to the end. */
 const APPROACH_S = 5;
 const DESCENT_S = 4;
-/** The flight slows down where the map's pixels are wider than the first, and waits where they are wider than the second. */
+/** The flight slows down where the map's pixels are wider, and waits where there is nothing to see. */
 const COARSE_PX = 5;
-const TOO_COARSE_PX = 12;
 /** A city that can't be seen by then is approached from the whole globe. */
 const PATIENCE_S = 1.5;
 /** Of one frame: a device that draws slowly needs more time for its pictures, too. */

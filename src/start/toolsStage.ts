@@ -10,6 +10,7 @@ import {
   installRenderGovernor,
   releaseContinuousRender,
 } from '../app/renderGovernor.ts';
+import { untilMapShows } from '../app/viewer/firstView.ts';
 import { normalizeView, parseHashAnnotations } from '../data/links/viewLinks.ts';
 import type { DataManager } from '../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../engine/globeViewer.ts';
@@ -53,7 +54,16 @@ export function setUpTools(input: ToolsStageInput): PageTools {
   for (const step of TOOL_STEPS) step(input, tools);
 
   if (loadingScreen)
-    defer(startChrome({ loadingScreen, controls, dataManager, signal, initializeWelcome: initFirstRunLauncher }));
+    defer(
+      startChrome({
+        loadingScreen,
+        controls,
+        dataManager,
+        signal,
+        untilMapShows: (ended) => untilMapShows(viewer, ended),
+        initializeWelcome: initFirstRunLauncher,
+      }),
+    );
   installRenderGovernor(viewer);
   defer(drawWhileTracking(viewer));
   defer(followPageVisibility(viewer, () => presentation.flushVisible()));

@@ -1,4 +1,4 @@
-import { Cartographic, type Scene } from '@cesium/engine';
+import { Cartographic, type Cesium3DTileset, type Scene } from '@cesium/engine';
 import { attempt } from '../../lib/attempt.ts';
 import { flatDistanceM } from '../../lib/flatEarth.ts';
 import type { GroundFloor } from './groundFloor.ts';
@@ -85,7 +85,7 @@ function visibleTilesetLoaded(scene: Scene): boolean {
 }
 
 /** The first visible primitive that loads tiles. */
-export function shownTileset({ primitives }: Scene): { readonly tilesLoaded: boolean } | null {
+export function shownTileset({ primitives }: Scene): Cesium3DTileset | null {
   for (let index = 0; index < primitives.length; index++) {
     const primitive = primitives.get(index);
     if (primitive?.show !== false && typeof primitive?.tilesLoaded === 'boolean') return primitive;

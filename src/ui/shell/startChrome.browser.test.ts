@@ -8,10 +8,10 @@ const initializeSettings = vi.fn(async () => settings);
 let loadingScreen: HTMLElement;
 let ending: AbortController;
 
-function start(initialRestorePromise: Promise<unknown>) {
+function start(initialRestorePromise: Promise<unknown>, untilMapShows = async () => {}) {
   const controls = { initialRestorePromise };
-  const { signal } = ending;
-  return startChrome({ loadingScreen, controls, dataManager: {}, signal, initializeWelcome, initializeSettings });
+  const services = { controls, dataManager: {}, signal: ending.signal, untilMapShows };
+  return startChrome({ loadingScreen, ...services, initializeWelcome, initializeSettings });
 }
 
 beforeEach(() => {
@@ -56,6 +56,26 @@ test('stays for a second, unless the view could not be restored, and never for l
   loadingScreen = document.createElement('div');
   start(new Promise(() => {}));
   await vi.advanceTimersByTimeAsync(10_000);
+  expect(loadingScreen.className).toBe('hidden');
+});
+
+test('waits for something to see in the restored view, but not for ever', async () => {
+  let restored = () => {};
+  let shown = () => {};
+  const untilMapShows = vi.fn(() => new Promise<void>((resolve) => (shown = resolve)));
+  start(new Promise<void>((resolve) => (restored = resolve)), untilMapShows);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(untilMapShows).not.toHaveBeenCalled();
+  restored();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(loadingScreen.className).toBe('');
+  shown();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(loadingScreen.className).toBe('hidden');
+
+  loadingScreen = document.createElement('div');
+  start(Promise.resolve(), () => new Promise(() => {}));
+  await vi.advanceTimersByTimeAsync(20_000);
   expect(loadingScreen.className).toBe('hidden');
 });
 

@@ -16,6 +16,8 @@ export interface StartChromeOptions<Shell extends ChromeShell, Data> {
   controls: Shell;
   dataManager: Data;
   signal: AbortSignal;
+  /** Resolves when the present view has something to show. */
+  untilMapShows: (signal: AbortSignal) => Promise<void>;
   /** Greets the user once the globe is in view. */
   initializeWelcome?: (services: { controls: Shell; dataManager: Data }) => Destroyable | null;
   initializeSettings?: (options: { signal: AbortSignal }) => Promise<Destroyable | null>;
@@ -24,7 +26,9 @@ export interface StartChromeOptions<Shell extends ChromeShell, Data> {
 /** The loading screen stays at least this long, so that it doesn't flash. */
 const MIN_LOADING_MS = 1000;
 /** A shared view waits for the layer that it follows, but one slow feed must not keep the globe hidden. */
-const MAX_LOADING_MS = 10_000;
+const MAX_RESTORING_MS = 10_000;
+/** A slow device may still have nothing to show then, and a tab in the background draws nothing at all. */
+const MAX_LOADING_MS = 20_000;
 const MAX_FADING_MS = 900;
 
 /** Hides the loading screen, greets the user, and sets up the provider settings. Returns a function that undoes it. */
@@ -33,6 +37,7 @@ export function startChrome<Shell extends ChromeShell, Data>({
   controls,
   dataManager,
   signal,
+  untilMapShows,
   initializeWelcome,
   initializeSettings = createProviderSettings,
 }: StartChromeOptions<Shell, Data>): () => Promise<void> {
@@ -42,8 +47,8 @@ export function startChrome<Shell extends ChromeShell, Data>({
   let stopFading = () => {};
 
   async function liftLoadingScreen(): Promise<void> {
-    const restored = controls.initialRestorePromise;
-    const standing = Promise.all([restored, pause(MIN_LOADING_MS, ended)]);
+    const restored = Promise.race([controls.initialRestorePromise, pause(MAX_RESTORING_MS, ended)]);
+    const standing = Promise.all([restored.then(() => untilMapShows(ended)), pause(MIN_LOADING_MS, ended)]);
     await Promise.race([standing, pause(MAX_LOADING_MS, ended)]).catch(() => {});
     if (ended.aborted) return;
     loadingScreen.classList.add('hidden');
