@@ -10,7 +10,7 @@ const WINDOW = { viewport: { width: 600, height: 400 } };
  * Both pages must end at the same view. Stopping at any loaded view would not do: a page that catches up with the
  * opening flight on the way would be done, and one that is a moment later would pay for the whole flight.
  */
-const HIGH_VIEW = { prepare: 'viewer.camera.flyTo = () => {};', belowM: 26_000 };
+const HIGH_VIEW = { prepare: 'camera.moveBackward(100);', belowM: 26_000 }; // who moves the camera ends the flight
 const LOW_VIEW = { prepare: '', belowM: 601 };
 /** Each is a pass over the whole window: little for a graphics card, much for the processor. */
 const NO_EFFECTS = 'styleManager.setSharpen({ enabled: false }); styleManager.setDetection({ enabled: false });';
