@@ -47,6 +47,7 @@ test('the globe comes up while no outside host answers, says so, and leaves noth
     expect.arrayContaining(['requests', 'surface', 'annotationResolver', 'searchAndFlyTo']),
   );
 
+  viewer.useDefaultRenderLoop = true; // as the last stage does
   const expand = document.querySelector<HTMLElement>('#globe-credits [role=button]')!;
   await vi.waitFor(() => expect(expand).toBeVisible());
   expand.focus();

@@ -104,6 +104,8 @@ async function setUpScene({
     uninstallRenderGovernor(viewer);
     if (!viewer.isDestroyed()) viewer.destroy();
   });
+  // The last stage starts the drawing. Frames from before the first view would show sun and air, whose shaders take long.
+  viewer.useDefaultRenderLoop = false;
   defer(installContextRecovery(viewer));
   defer(installCtrlWheelZoom(viewer));
   registerDataCredits(viewer, DATA_CREDITS);
