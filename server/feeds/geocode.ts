@@ -5,7 +5,7 @@ import { readSearchText } from '../http/query.ts';
 import { DAY_MS, STALE_MS } from '../upstream/upstream.ts';
 import type { Feed } from './feed.ts';
 
-/** One place for a text, from Nominatim: the last of the page's geocoders. */
+/** Finds one place for a text through Nominatim. The page asks here last, after Google and Photon. */
 export const geocode: Feed = ({ settings, upstream }) => [
   {
     method: 'GET',

@@ -23,7 +23,7 @@ export interface OpenSky {
   readonly auth: OpenSkyAuth;
 }
 
-/** How we present ourselves, and what is wrong when that is refused; the page words its message after it. */
+/** How the server logs in, and the likely reason when OpenSky refuses it. The page chooses its message by the reason. */
 export interface OpenSkyAuth {
   readonly mode: 'oauth' | 'anon';
   readonly reason: 'oauth_invalid_credentials' | 'oauth_invalid_or_missing' | 'auth_required';
@@ -172,7 +172,7 @@ function readStates(json: unknown): Flights {
   return { time, states: [...rows.values()] };
 }
 
-/** By hand: there are ten thousand of them. */
+/** Checked without a schema, which would be slow for ten thousand rows. */
 function readState(state: unknown): StateVector | null {
   if (!Array.isArray(state)) return null;
   const icao24 = textOrNull(state[0])?.toLowerCase();

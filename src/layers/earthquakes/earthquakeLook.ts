@@ -6,9 +6,9 @@ import type { EarthquakeEvent } from './earthquakeSource.ts';
 
 const STRONG_MAGNITUDE = 5;
 const RIM_STEP_DEG = 5;
-/** From afar a disc is smaller than this, and a point of the size stands for it. */
+/** A disc that would look smaller than this is drawn as a point of this size. */
 const MIN_DISC_PX = 10;
-/** So many pixels wide is what is as wide as it is far away: 900 px high, with the globe's usual angle of view. */
+/** The camera's focal length on a canvas 900 px high: width in pixels = width in metres / distance × this. */
 const FOCAL_LENGTH_PX = 780;
 /** Above any mountain, which would hide it. */
 const POINT_HEIGHT_M = 9_000;

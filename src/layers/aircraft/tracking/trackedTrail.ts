@@ -53,7 +53,7 @@ export function createTrackedTrail({
 }: TrackedTrailOptions) {
   const { clock } = state;
   let points: TrailPoint[] = [];
-  /** So many points belong to the line; the others still lie within what shows the aircraft. */
+  /** How many points the line shows. The newest are left out while the aircraft's icon or model covers them. */
   let settled = 0;
   let lastCourseDeg = 0;
   let isVisible = true;
