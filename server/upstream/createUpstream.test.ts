@@ -109,13 +109,20 @@ test('keeps the rhythm of a service, and lets others go ahead', async () => {
 });
 
 test('stops asking a service that hangs again and again', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const { clock, fetchImpl, get } = setUp([() => new Promise(() => {})]);
-  for (let station = 0; station < 5; station++) {
-    await expect(get({ url: `https://tides.example/${station}`, timeLimitMs: 5 })).rejects.toThrow();
-  }
+  const hang = async (fault: string, station = 1) => {
+    const call = get({ url: `https://tides.example/${station}`, timeLimitMs: 5_000 });
+    const refusal = expect(call).rejects.toMatchObject({ fault });
+    await vi.advanceTimersByTimeAsync(5_000);
+    await refusal;
+  };
+  for (const station of [1, 2, 3]) await hang('timeout', station);
+  for (const station of [4, 5]) await hang('refused', station);
   expect(fetchImpl).toHaveBeenCalledTimes(3);
   clock.ms += MINUTE_MS;
-  await expect(get({ timeLimitMs: 5 })).rejects.toMatchObject({ fault: 'timeout' });
+  await hang('timeout');
   expect(fetchImpl).toHaveBeenCalledTimes(4);
 });
 

@@ -1,11 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { GBFS_CITIES, GBFS_SYSTEMS, validGbfsSystems } from '../../../contract/gbfsSystems.ts';
 import type { TransitHistory, TransitSnapshot } from '../../../contract/transit.ts';
 import { TRANSIT_FEEDS } from '../../../contract/transitFeeds.ts';
 import { pictureOfEarth } from '../../../world/drawing/earthPainter.ts';
+import { isLand } from '../../../world/earth/water.ts';
 import { type RunningWorld, startWorld } from '../../../world/worldServer.ts';
 import { serveFeed } from '../../testing/serveFeed.ts';
 import { gbfs } from './gbfs.ts';
@@ -13,6 +14,8 @@ import { tomTom } from './tomTom.ts';
 import { transit } from './transit.ts';
 
 let world: RunningWorld;
+// The simulated Earth learns its shores at the first question. That time must not count as a service that hangs.
+beforeAll(() => void isLand(0, 0));
 beforeEach(async () => {
   world = await startWorld();
 });
