@@ -23,6 +23,8 @@ export default defineConfig({
           // Worker threads take seconds to start on a busy machine.
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // As one file: left in its 1,279, the globe engine takes each test file that needs it two seconds to load.
+          deps: { optimizer: { ssr: { enabled: true, include: ['@cesium/engine'] } } },
           // The FM demodulator uses WebAssembly instructions that Node 20 offers only on request.
           execArgv: process.versions.node.startsWith('20.') ? ['--experimental-wasm-relaxed-simd'] : [],
         },
