@@ -13,14 +13,13 @@ const asked: string[] = [];
 
 beforeAll(async () => {
   journey = await startJourney({ ZLM_FETCH_PACKS: 'on', FIRMS_MAP_KEY: 'simulated' });
-  ({ page } = await journey.open('/#v=2&lat=30&lon=-60&alt=15000000&pitch=-90', {
-    viewport: { width: 560, height: 420 },
-  }));
+  ({ page } = await journey.open('/logo.svg', { viewport: { width: 560, height: 420 } }));
+  // Lets a test skip the time for which a layer leaves a failed feed alone. Layers keep the clock that they start with.
+  await page.addInitScript('{ const now = Date.now; globalThis.skippedMs = 0; Date.now = () => now() + skippedMs; }');
   page.on('request', (request) => asked.push(request.url()));
+  await page.goto(`${journey.url}/#v=2&lat=30&lon=-60&alt=15000000&pitch=-90`);
   await untilReady(page);
   await vi.waitUntil(async () => (await fetch(`${journey.url}/packs/dams.geojsonl`)).ok, PATIENCE);
-  // Lets a test skip the time for which a layer leaves a failed feed alone.
-  await page.evaluate('{ const now = Date.now; globalThis.skippedMs = 0; Date.now = () => now() + skippedMs; }');
 });
 afterAll(() => journey?.end());
 

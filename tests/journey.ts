@@ -9,10 +9,26 @@ import { readSettings } from '../server/settings.ts';
 import { startServer } from '../server/startServer.ts';
 import type {} from '../src/start/toolsStage.ts';
 import { FIRST_RUN_SESSION_KEY } from '../src/ui/firstRun/firstRunMissions.ts';
+import { askEarth } from '../world/drawing/earthPainter.ts';
 import { type RunningWorld, startWorld } from '../world/worldServer.ts';
 
 /** It beeps. A page gets it only with the permission `microphone`; calls may go to this machine. */
 const FAKE_MICROPHONE = ['--use-fake-device-for-media-stream', '--allow-loopback-in-peer-connection'];
+
+/**
+ * Leaves out the smoothing of edges, and the air round the globe, a shell of 130,000 triangles. Without a graphics card
+ * they take two thirds of a frame, and no journey looks at them.
+ */
+const DRAW_PLAINLY = `{
+  const { prototype } = WebGL2RenderingContext;
+  const { drawElements, renderbufferStorageMultisample } = prototype;
+  prototype.drawElements = function (mode, count, ...rest) {
+    if (count < 300_000) drawElements.call(this, mode, count, ...rest);
+  };
+  prototype.renderbufferStorageMultisample = function (target, samples, ...rest) {
+    renderbufferStorageMultisample.call(this, target, 0, ...rest);
+  };
+}`;
 
 export interface Journey {
   readonly url: string;
@@ -40,9 +56,10 @@ export async function startJourney(settings: Record<string, string> = {}, log?: 
       ...FAKE_MICROPHONE,
     ],
   });
-  // The simulated Earth's first tile and place take so long that the page would time out, so fetch them ahead.
-  await fetch(`${world.settings.ZLM_ESRI_IMAGERY_URL}/tile/0/0/0`);
-  await fetch(`${world.settings.ZLM_PHOTON_URL}/api?q=Denver`);
+  // The simulated Earth takes longer to learn its ground and places than the page waits for a picture. Asked over HTTP, it
+  // would answer with a picture of an earlier run, and learn nothing.
+  await askEarth('aerial', { z: 0, x: 0, y: 0 });
+  await askEarth('findByName', { text: 'Denver' });
 
   return {
     url: server.url,
@@ -50,6 +67,7 @@ export async function startJourney(settings: Record<string, string> = {}, log?: 
     async open(address = '/', options = {}) {
       const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, ...options });
       context.setDefaultTimeout(90_000); // a click waits for two frames, which the processor draws
+      await context.addInitScript(DRAW_PLAINLY);
       await context.addInitScript(`try { sessionStorage.setItem('${FIRST_RUN_SESSION_KEY}', 'dismissed'); } catch {}`);
       const page = await context.newPage();
       const errors: string[] = [];
