@@ -41,9 +41,10 @@ export class CalloutChoice {
   #frame!: OverlayFrameContext;
   #live = new Map<string, Set<unknown>>();
   #incumbents = new Map<string, Set<unknown>>();
-  /** Per layer the ids of the things that show a card, and where the cards are. */
+  /** Per layer the ids of the things that show a card. */
   readonly #carded = new Map<string, Set<unknown>>();
-  readonly #cardRects: LabelRect[] = [];
+  /** By the cards, and by what the user chose. */
+  readonly #taken: LabelRect[] = [];
 
   startFrame(frame: OverlayFrameContext, willSolve: boolean): void {
     const now = frame.timestamp;
@@ -81,6 +82,11 @@ export class CalloutChoice {
     layer.heap.consider(sighting, this.#incumbents.get(layerId)?.has(sourceId));
   }
 
+  /** No callout may cover this place after the next solve. */
+  keepClear(x: number, y: number, w: number, h: number): void {
+    this.#taken.push({ x, y, w, h });
+  }
+
   /** Moves an object's callout to it, once a frame. Null when the card fits nowhere. */
   follow(sighting: Sighting): Callout | null {
     const key = labelCandidateKey(sighting.layerId, sighting.sourceId);
@@ -106,7 +112,7 @@ export class CalloutChoice {
       cohort.push(...callouts);
     }
     const { timestamp: now } = this.#frame;
-    this.arbiter.solve(cohort, { capacity, strategy, layerWeights, demandByLayer, now, taken: this.#cardRects });
+    this.arbiter.solve(cohort, { capacity, strategy, layerWeights, demandByLayer, now, taken: this.#taken });
     this.summary = { demandByLayer, cohortByLayer, cohortCount: cohort.length };
     this.#callouts = new Map(this.#current);
     for (const { key, lastCandidate } of this.arbiter.states.values()) this.#callouts.set(key, lastCandidate);
@@ -127,13 +133,13 @@ export class CalloutChoice {
 
   #noteCards({ cards, cardCount }: OverlayFrameContext): void {
     this.#carded.clear();
-    this.#cardRects.length = 0;
+    this.#taken.length = 0;
     for (let index = 0; index < cardCount; index += 1) {
       const { layerId, sourceId, placement } = cards[index]!;
       const ids = this.#carded.get(layerId);
       if (ids) ids.add(sourceId);
       else this.#carded.set(layerId, new Set([sourceId]));
-      if (placement) this.#cardRects.push(placement.rect);
+      if (placement) this.#taken.push(placement.rect);
     }
   }
 

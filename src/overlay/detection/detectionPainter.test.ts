@@ -26,6 +26,14 @@ test('what shows a card gets no callout, and the others keep clear of the card',
   expect(rectIntersectsAny(rect, beside.calloutRects)).toBe(false);
 });
 
+test('no callout covers what the user chose', () => {
+  const bracket = { x: 472, y: 278, w: 56, h: 44 };
+  const below = { ...ship('b', 480), position: new Cartesian3(480 / 500 - 1, -0.1, 0) };
+  expect(rectIntersectsAny(bracket, paint([ship('a', 500), below]).calloutRects)).toBe(true);
+  const { labeledKeys, calloutRects } = paint([{ ...ship('a', 500), skipLabel: true }, below]);
+  expect([labeledKeys, rectIntersectsAny(bracket, calloutRects)]).toEqual([['ships:b'], false]);
+});
+
 test('the surface shows only while there are brackets on it', () => {
   expect(paint([]).display).toBe('none');
   expect(paint([ship('a', 500)]).display).toBe('');

@@ -149,7 +149,10 @@ export class ObjectScan {
         // Of what the user chose, too.
         bracket.isRimmed = isTransit || skipLabel === true;
         bracket.isAircraft = isAircraft;
-        if (skipLabel) counts.protectedVisibleCount += 1;
+        if (skipLabel) {
+          counts.protectedVisibleCount += 1;
+          if (willSolve) this.#choice.keepClear(x - halfWidth, y - halfHeight, 2 * halfWidth, 2 * halfHeight);
+        }
       }
 
       if (skipLabel || !(object.id || object.metric)) continue;
