@@ -1,5 +1,6 @@
 import {
   type BoundingSphere,
+  Cartesian2,
   Cartesian3,
   Cartographic,
   type Cesium3DTileset,
@@ -33,19 +34,21 @@ const EARTH_RADIUS_M = 6_378_137;
 const PICTURE_PX = 256;
 
 /**
- * How coarse the map is in the middle of the view: how many pixels of the screen one of its own is wide. Some 1 or 2 where
- * all has come, more where coarser tiles stand in, and infinite without any. Of the 3D tiles when they are given.
+ * How coarse the map is in the middle of the view, or at the lower edge if the sky is there: how many pixels of the screen
+ * one of its own is wide. Some 1 or 2 where all has come, more where coarser tiles stand in, and infinite without any. Of
+ * the 3D tiles when they are given.
  */
 export function mapPixelWidth(scene: Scene, tileset?: Cesium3DTileset | null): number {
   const { globe, camera, canvas } = scene;
-  const centre = pickViewMiddle(scene);
-  if (!centre) return Number.POSITIVE_INFINITY;
-  if (tileset) return errorAt(centre, tileset);
+  const lowerEdge = new Cartesian2(canvas.clientWidth / 2, canvas.clientHeight - 1);
+  const place = pickViewMiddle(scene) ?? camera.pickEllipsoid(lowerEdge);
+  if (!place) return Number.POSITIVE_INFINITY;
+  if (tileset) return errorAt(place, tileset);
   const { frustum } = camera;
   const fieldOfView = frustum instanceof PerspectiveFrustum ? frustum.fovy! : 1;
   const screenPixelM =
-    (Cartesian3.distance(camera.positionWC, centre) * 2 * Math.tan(fieldOfView / 2)) / canvas.clientHeight;
-  return pixelHeightAt(Cartographic.fromCartesian(centre), globe as unknown as UntypedGlobe) / screenPixelM;
+    (Cartesian3.distance(camera.positionWC, place) * 2 * Math.tan(fieldOfView / 2)) / canvas.clientHeight;
+  return pixelHeightAt(Cartographic.fromCartesian(place), globe as unknown as UntypedGlobe) / screenPixelM;
 }
 
 /** In metres on the ground, of the finest picture. */

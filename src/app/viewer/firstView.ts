@@ -10,8 +10,8 @@ import { shownTileset } from '../ground/meshFloor.ts';
 const MAX_WAIT_MS = 10_000;
 
 /**
- * Resolves when there is something to see: the map in the middle of the view, be it coarse, or all of a view that has none
- * there. Never while no frames are drawn, as in a tab in the background.
+ * Resolves when there is something to see: a map that may still be coarse, or all that will come of one that stays coarser.
+ * Never while no frames are drawn, as in a tab in the background.
  */
 export function untilMapShows({ scene }: Pick<GlobeViewer, 'scene'>, signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
