@@ -6,6 +6,7 @@ import { CockpitView } from '../../cockpit/cockpitView.ts';
 import { CockpitDisplayPortal } from '../../cockpit/displayPortal.ts';
 import { bindUtilityPopovers } from '../../cockpit/panels/utilityPopovers.ts';
 import type { AircraftLayers } from '../../cockpit/trackedAircraft.ts';
+import { isSmallPage } from '../panelChrome/panelStack.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
 /** The first-person view from a followed aircraft. */
@@ -51,7 +52,10 @@ export const cockpit: ShellSubject = {
       get displayPortalActive() {
         return parts.displayPortal.active;
       },
-      openDisplay: () => parts.setCockpitDisclosure('display', true),
+      openDisplay() {
+        // On a small page it would hide the view whose new look the user wants to see.
+        if (!isSmallPage()) parts.setCockpitDisclosure('display', true);
+      },
     };
     lifetime.listen(window, 'zlm:cockpit-context-expanded', () => panels.setPanelCollapsed('data-panel', true));
   },
