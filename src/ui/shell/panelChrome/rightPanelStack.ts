@@ -28,8 +28,8 @@ const MAX_HEIGHT = '--right-stack-max-height';
 const PANEL_HEIGHT = '--right-panel-allocated-height';
 /** Without a left column. */
 const USUAL_TOP = 48;
-/** A header and two rows. */
-const MIN_OPEN_HEIGHT = 140;
+/** A header, the buttons that some panels keep in sight, and two rows. */
+const MIN_OPEN_HEIGHT = 300;
 
 /** Rails whose last pass closed panels. The next one fits what is left and closes no more. */
 const retried = new WeakSet<HTMLElement>();
