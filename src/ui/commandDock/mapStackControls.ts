@@ -2,6 +2,8 @@ import { messageOf } from '../../../contract/messageOf.ts';
 import type { MapStackController } from '../../app/mapStacks/mapStackController.ts';
 import type { MapStackChoice, MapStackState } from '../../app/mapStacks/mapStackState.ts';
 import { element } from '../../lib/element.ts';
+import { Lifetime } from '../../lib/lifetime.ts';
+import { NewestRequest } from '../../lib/newestRequest.ts';
 
 const CHIP_ORDER = ['photoreal', 'bing-aerial', 'bing-labels', 'esri-imagery', 'osm'];
 
@@ -36,14 +38,13 @@ export function createMapStackControls({
   const container = document.getElementById('map-stack-chips');
   const status = document.getElementById('map-stack-status');
   const note = document.getElementById('map-stack-note');
-  const lifetime = new AbortController();
+  const lifetime = new Lifetime();
   /** Only the newest selection may write to the page. */
-  let latestSelection = 0;
-  let isSelecting = false;
+  const selection = new NewestRequest();
   let toldTrouble: string | null = null;
 
   function render({ activeId, activeStack, status: phase, lastError }: MapStackState): void {
-    if (lifetime.signal.aborted) return;
+    if (lifetime.destroyed) return;
     for (const chip of container?.querySelectorAll<HTMLElement>('[data-stack-id]') ?? []) {
       const isActive = chip.dataset.stackId === activeId;
       chip.classList.toggle('active', isActive);
@@ -56,32 +57,29 @@ export function createMapStackControls({
   }
 
   function tellTrouble({ status: phase, lastError }: MapStackState): void {
-    if (phase === 'switching' || isSelecting) return;
+    if (phase === 'switching' || selection.isRunning) return;
     if (lastError && lastError !== toldTrouble) onTrouble?.(lastError);
     toldTrouble = lastError;
   }
 
   async function select(id: string, { syncShare = true } = {}): Promise<MapStackState | null> {
-    if (lifetime.signal.aborted) return null;
-    latestSelection += 1;
-    const selection = latestSelection;
-    const isLatest = () => !lifetime.signal.aborted && selection === latestSelection;
+    if (lifetime.destroyed) return null;
+    const { signal, finish } = selection.start(lifetime.signal);
     if (syncShare) claimSelection?.();
     const previousId = controller.getActiveId();
     render(controller.getState('switching'));
-    isSelecting = true;
     try {
       const state = await controller.setStack(id);
-      if (!isLatest()) return state;
+      if (signal.aborted) return state;
       render(controller.getState());
-      isSelecting = false;
+      finish();
       if (state?.lastError && state.activeId === previousId && id !== previousId) onError?.(state.lastError);
       else if (state) tellTrouble(state);
       if (syncShare) onStateChanged?.();
       return state;
     } catch (error) {
-      if (isLatest()) {
-        isSelecting = false;
+      if (!signal.aborted) {
+        finish();
         render(controller.getState());
         onError?.(messageOf(error));
       }
@@ -90,7 +88,7 @@ export function createMapStackControls({
   }
 
   function refresh(): void {
-    if (lifetime.signal.aborted) return;
+    if (lifetime.destroyed) return;
     const stacks = controller.getStacks();
     const inOrder = CHIP_ORDER.flatMap((id) => stacks.find((stack) => stack.id === id) ?? []);
     container?.replaceChildren(...inOrder.map(buildChip));
@@ -107,23 +105,19 @@ export function createMapStackControls({
     if (chip?.dataset.stackId) select(chip.dataset.stackId).catch(() => {});
   }
 
-  container?.addEventListener('click', choose, { signal: lifetime.signal });
-  window.addEventListener(
-    'zlm:map-stack-changed',
-    ({ detail }) => {
-      render(detail);
-      tellTrouble(detail);
-      onStateChanged?.();
-    },
-    { signal: lifetime.signal },
-  );
+  lifetime.listen(container, 'click', choose);
+  lifetime.listen(window, 'zlm:map-stack-changed', ({ detail }) => {
+    render(detail);
+    tellTrouble(detail);
+    onStateChanged?.();
+  });
   refresh();
   const first = controller.getState();
   if (first.status === 'switching')
     onTrouble?.(`${first.activeStack?.label ?? 'The map'} is slow; showing the built-in map`);
   else tellTrouble(first);
 
-  return { render, select, refresh, destroy: () => lifetime.abort() };
+  return { render, select, refresh, destroy: () => lifetime.destroy() };
 }
 
 function buildChip({ id, label, available, requiresIon, unavailableReason }: MapStackChoice): HTMLElement {
