@@ -12,7 +12,11 @@ const createMap = () =>
 
 test('a map can be taken away at any moment: clicks go on, and no picture is left behind', async () => {
   document.body.innerHTML = '<div style="width: 200px; height: 150px"></div>';
-  const viewer = new CesiumWidget(document.querySelector('div')!, { baseLayer: false, useDefaultRenderLoop: false });
+  const viewer = new CesiumWidget(document.querySelector('div')!, {
+    baseLayer: false,
+    skyAtmosphere: false,
+    useDefaultRenderLoop: false,
+  });
   const { scene, imageryLayers } = viewer;
   mendImageryRemoval(scene);
   const gl = viewer.canvas.getContext('webgl2')!;

@@ -12,7 +12,11 @@ test('the globe comes back although its coarsest terrain failed at first', async
     failures++ < 2 ? Promise.reject(new Error('gone')) : requestTileGeometry.apply(terrainProvider, tile);
   limitTerrainRequests(terrainProvider);
 
-  const viewer = new CesiumWidget(document.querySelector('div')!, { baseLayer: false, terrainProvider });
+  const viewer = new CesiumWidget(document.querySelector('div')!, {
+    baseLayer: false,
+    skyAtmosphere: false,
+    terrainProvider,
+  });
   await vi.waitFor(
     () => expect(viewer.scene.globe.tilesLoaded && hasDrawnTiles(viewer.scene.globe)).toBe(true),
     20_000,

@@ -1,15 +1,21 @@
 import { createGlobeViewer } from '../../app/viewer/createViewer.ts';
 import type { GlobeViewer } from '../globeViewer.ts';
 
-/** The page's own globe, alone in the top left corner of the page. Small, since the processor draws it. */
+/**
+ * The page's own globe, alone in the top left corner of the page. Small and without smooth edges and air, since the
+ * processor draws it.
+ */
 export function createTestGlobe({ width = 300, height = 200 } = {}): GlobeViewer {
   document.body.innerHTML = `
     <div id="globe" style="position: absolute; inset: 0 auto auto 0; width: ${width}px; height: ${height}px"></div>
     <div id="credits"></div>`;
-  return createGlobeViewer({
+  const viewer = createGlobeViewer({
     container: document.querySelector<HTMLElement>('#globe')!,
     creditContainer: document.querySelector<HTMLElement>('#credits')!,
   });
+  viewer.scene.msaaSamples = 1;
+  viewer.scene.skyAtmosphere!.show = false;
+  return viewer;
 }
 
 /** Asks for so many frames, and waits until they are drawn. */

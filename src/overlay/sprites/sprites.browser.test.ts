@@ -19,7 +19,6 @@ let viewer: GlobeViewer;
 beforeAll(async () => {
   viewer = createTestGlobe({ width: 160, height: 120 });
   viewer.scene.globe.show = true;
-  viewer.scene.skyAtmosphere!.show = false;
   viewer.scene.globe.baseColor = Color.BLACK;
   viewer.scene.globe.showGroundAtmosphere = false;
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(10, 50, 2_000_000) });
