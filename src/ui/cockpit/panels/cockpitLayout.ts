@@ -2,7 +2,6 @@ import { clamp } from '../../../lib/clamp.ts';
 import { byId } from '../../../lib/dom.ts';
 import { isCyberTheme } from '../../../overlay/sonar/sonarActivity.ts';
 
-/** Up to this width the stylesheet places everything. */
 const MAX_COMPACT_WIDTH_PX = 760;
 const COCKPIT_UTILITY_REC_GAP_PX = 12;
 const COCKPIT_UTILITY_SIGNAL_GAP_PX = 8;
@@ -14,6 +13,9 @@ const CONTROL_GAP_PX = 7;
 const BOTTOM_INSET_PX = 80;
 
 type Pixels = Record<string, number | undefined>;
+
+/** On a page this narrow the stylesheet places everything, and has room for one open panel. */
+export const isCompactCockpit = () => innerWidth <= MAX_COMPACT_WIDTH_PX;
 
 /** Places the contact panel, the briefing panel and the utility strip clear of each other and of the page's own regions. */
 export function layOutCockpit(): void {
@@ -45,7 +47,7 @@ function fitExpandedUtility(availableHeight: number, expandedHeight: number, lau
 
 function syncContextLayout(): void {
   const panel = byId('cockpit-context');
-  const isWide = innerWidth > MAX_COMPACT_WIDTH_PX;
+  const isWide = !isCompactCockpit();
   panel.dataset.layoutMode = isWide ? 'bottom-left' : 'compact-bottom';
   setPixels(panel, { '--cockpit-context-left': isWide ? sideMargin() : undefined });
   setPixels(panel, { '--cockpit-context-top': isWide && isCyberTheme() ? cyberContactTop(panel) : undefined });
@@ -67,7 +69,7 @@ function syncSignalLayout(): void {
   const strip = byId('cockpit-utility-controls');
   const expanded = strip.querySelector<HTMLElement>('.cockpit-utility-control.is-expanded');
   const other = strip.querySelector<HTMLElement>('.cockpit-utility-control:not(.is-expanded)');
-  const isWide = innerWidth > MAX_COMPACT_WIDTH_PX;
+  const isWide = !isCompactCockpit();
   const dataTop = isWide && isCyberTheme() ? boxOf('#data-panel')?.top : undefined;
   const launcherHeight = Math.max(COCKPIT_LAUNCHER_MIN_HEIGHT_PX, other?.offsetHeight ?? 0);
   const signal: Pixels = { '--cockpit-signal-top': undefined, '--cockpit-signal-max-height': undefined };

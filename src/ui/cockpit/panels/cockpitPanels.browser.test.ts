@@ -1,8 +1,10 @@
 import { Cartesian3 } from '@cesium/engine';
 import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
 import type { GlobalContextSnapshot } from '../../../layers/globalContext/snapshots.ts';
 import { byId } from '../../../lib/dom.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { findCollisions } from '../../page/testing/testPage.ts';
 import markup from '../cockpit.html?raw';
 import type { TrackedAircraftInfo } from '../trackedAircraft.ts';
 import { type CockpitContext, CockpitPanels } from './cockpitPanels.ts';
@@ -83,4 +85,23 @@ test('the brief is asked again after 25 km or for another aircraft; a late answe
   expect(answers).toHaveLength(2);
   panels.update({ ...other, latitude: 0.23 }, 0);
   expect(answers).toHaveLength(3);
+});
+
+test('a phone opens one panel at a time, none at first, and keeps the readings and buttons in sight', async () => {
+  await page.viewport(390, 844);
+  const { showFlights } = open();
+  byId('view-switcher').hidden = false;
+  showFlights('b');
+  const regions = [...document.querySelectorAll('.panel, .cockpit-utility-launcher, #view-switcher, .rim .value')];
+  const inSight = () => regions.filter((each) => each.checkVisibility({ visibilityProperty: true }));
+  const expectAllInSight = () =>
+    expect.poll(() => [inSight().length, findCollisions(inSight())]).toEqual([regions.length, []]);
+  for (const id of ['cockpit-context', 'cockpit-signal-stream']) {
+    await expectAllInSight();
+    await userEvent.click(byId(id));
+    expect(inSight().filter((each) => each.matches('.panel, .cockpit-utility-launcher'))).toEqual([byId(id)]);
+    expect(findCollisions(inSight())).toEqual([]);
+    await userEvent.click(byId(id).querySelector('[aria-expanded]')!);
+  }
+  await expectAllInSight();
 });
