@@ -1,6 +1,9 @@
 import type { LabelRect } from '../labels/labelGrid.ts';
 
-/** The page's panels, bars and corners, which cards keep clear of. */
+/**
+ * The page's panels, bars and corners, which cards keep clear of. Not what scrolls inside a panel: its box reaches beyond
+ * the panel's edge.
+ */
 const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
   '#title-bar',
   '#style-indicator',
@@ -12,7 +15,6 @@ const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
   // On a phone these are sheets, outside the column and the dock.
   '.stacks > aside > .panel',
   '.dock-popover-content',
-  '.weather-summary',
   '#pp-toggles',
   '#command-dock',
   '#zlm-voice-control',
@@ -24,9 +26,6 @@ const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
   '.hud-bottom-right',
   '.hud-top-bar',
   '.hud-bottom-bar',
-  '#space-mission-panel',
-  '#space-mission-panel-host',
-  '#military-awareness-panel',
   '#bhote-koshi-event-panel',
   '#cockpit-context',
   '#cockpit-signal-stream',
