@@ -1,12 +1,14 @@
-import { Cartesian3, Cartographic } from '@cesium/engine';
+import { Cartesian2, Cartesian3, Cartographic } from '@cesium/engine';
 import { bearingDeg, degrees, radians } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { WindowProjector } from '../../engine/windowProjector.ts';
 import type { NearContact } from '../../layers/globalContext/cohorts.ts';
 import { contactLabel, formatAwarenessDistance, NO_TEXT } from '../../layers/globalContext/contextText.ts';
 import { element } from '../../lib/element.ts';
 import { assignChanged } from '../../lib/reconcile.ts';
 import { celestialScreenAngle, getKeyholeGeometry } from '../../overlay/keyhole.ts';
 import type { LabelRect } from '../../overlay/labels/labelGrid.ts';
+import { Horizon } from '../../overlay/world/horizon.ts';
 import { keepOverlayClear } from '../../overlay/world/worldOverlay.ts';
 import { AWARENESS_PAGE_SIZE } from './cohortPages.ts';
 import { arrangePlates } from './compassPlates.ts';
@@ -50,6 +52,13 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
   const root = element('div', { id: 'military-awareness-direction-overlay', 'aria-hidden': 'true', hidden: true });
   root.append(...cardinals, ring, readout, ...markers.map(({ box }) => box));
   container.append(root);
+  const [projector, horizon] = [new WindowProjector(), new Horizon()];
+
+  function isInView(position: Cartesian3): boolean {
+    horizon.setCamera(camera.positionWC);
+    const place = projector.setView({ camera, canvas }).project(position, new Cartesian2());
+    return place !== null && projector.isNearCanvas(place) && horizon.isPointVisible(position);
+  }
 
   function update(from: Cartesian3 | undefined, contacts: readonly NearContact[]): void {
     const { centerX, centerY, radius: keyholePx } = getKeyholeGeometry(canvas.clientWidth, canvas.clientHeight);
@@ -81,8 +90,10 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
     }
 
     const sweep = readSweep?.(canvas.clientWidth, canvas.clientHeight);
+    // Elsewhere on the globe the arrows would seem to tell what is near there.
+    const shown = isInView(from) ? contacts : [];
     const pointing = markers.filter((marker, index) => {
-      const contact = contacts[index];
+      const contact = shown[index];
       marker.box.hidden = !contact || Cartesian3.distance(contact.position, from) <= 1;
       if (!contact || marker.box.hidden) return false;
       aim(marker, from, contact);
