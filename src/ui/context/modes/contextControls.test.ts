@@ -96,6 +96,19 @@ test('the saved layers return although the user switches the mode’s layers off
   expect(controls.getContextModeState().snapshotCaptured).toBe(false);
 });
 
+test.each([
+  ['wind', true, ['traffic', 'wind']],
+  ['traffic', false, []],
+])('a click on the row of %s while the saved layers return counts, and is no failure', async (id, on, layers) => {
+  const { manager, controls, clock, settle, setByUser, enabled, toasts } = await open(['traffic']);
+  await setByUser('rocket-launches', true);
+  const leaving = manager.setEnabled('rocket-launches', false, USER);
+  await clock.pass(150);
+  await settle(Promise.all([leaving, manager.setEnabled(id, on, USER)]));
+  expect([enabled(), toasts]).toEqual([layers, []]);
+  expect(controls.getContextModeState().snapshotCaptured).toBe(false);
+});
+
 test('the missions layer enters its mode by itself, also from contacts, and refuses other layers', async () => {
   const { setMode, setByUser, enabled, mode, toasts } = await open(['wind']);
   await setMode('contacts');

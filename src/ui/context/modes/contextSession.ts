@@ -7,6 +7,7 @@ import {
   type ContextMode,
   contextError,
   contextModeAllowedLayers,
+  failedLayerIdsOf,
   GLOBAL_CONTEXT,
   isContextUserOrigin,
   mergeContextFailures,
@@ -176,6 +177,10 @@ export class ContextSession {
       const second = await attempt(null);
       error = second && mergeContextFailures(error, second);
     }
+    // A layer that the user switched meanwhile has overtaken the restore, which is no failure.
+    const unrestored = failedLayerIdsOf(error);
+    await Promise.all(unrestored.map((id) => this.#manager.waitForLayerSettled(id)));
+    if (unrestored.length > 0 && unrestored.every((id) => restore.explicitLayerStates.has(id))) error = null;
     if (this.#restore === restore) this.#restore = null;
     if (restore.cancelled) return null;
 
