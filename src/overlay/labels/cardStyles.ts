@@ -3,7 +3,9 @@
  * layout too. Plates are dense enough that the faintest text keeps a contrast of 4.5:1 over snow.
  */
 
-const font = (weight: number, px: number) => `${weight} ${px}px "JetBrains Mono", monospace`;
+/** "Emoji" is for the systems that have none of their own. */
+const FAMILIES = '"JetBrains Mono", monospace, "Emoji"';
+const font = (weight: number, px: number) => `${weight} ${px}px ${FAMILIES}`;
 
 export const OVERLAY_CARD_STYLE = Object.freeze({
   background: 'rgba(4, 12, 16, 0.88)',
@@ -45,8 +47,8 @@ export const THUMBNAIL_CARD_STYLE = Object.freeze({
 
 /** Callouts of the Detection overlay. */
 export const AMBIENT_LABEL_STYLE = Object.freeze({
-  font: '10px "JetBrains Mono", monospace',
-  microFont: '9px "JetBrains Mono", monospace',
+  font: `10px ${FAMILIES}`,
+  microFont: `9px ${FAMILIES}`,
   plate: 'rgba(4, 12, 16, 0.75)',
   glowPx: 3,
 });

@@ -96,7 +96,9 @@ test('follows the clock, hides without a frame, and keeps the last one when the 
   expect(summary()).toMatchObject({ detail: 'Observed · 05-01 12:10 UTC · 5m ago', status: null });
 
   await clock.setTarget('2026-05-01T12:55:00Z');
-  expect(summary()).toMatchObject({ shownTime: null, status: 'No frame within 30 min of 05-01 12:55 UTC' });
+  const noFrame = 'No frame within 30 min of 05-01 12:55 UTC';
+  expect(summary()).toMatchObject({ shownTime: null, status: noFrame });
+  expect(layer.getStats()).toMatchObject({ status: 'empty', statusMessage: noFrame });
   await clock.setTarget('2026-05-01T12:05:00Z');
   expect(summary().detail).toBe('History · 05-01 12:00 UTC · 15m ago · nearest');
 

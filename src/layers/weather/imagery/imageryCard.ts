@@ -6,7 +6,6 @@ import {
   formatFrameAge,
   formatWeatherTime,
   joinTexts,
-  noFrameText,
   type WeatherRowControls,
 } from '../weatherCard.ts';
 import { type InfraredMode, isCloudProduct } from './frameDownload.ts';
@@ -24,7 +23,7 @@ export interface ImageryState extends ImageryParams {
   shownTime: string | null;
   /** The clock's; null while it follows the latest frames. */
   target: string | null;
-  hasNoFrame: boolean;
+  noFrame: string | null;
   loading: boolean;
   delayed: boolean;
   error: string | null;
@@ -35,10 +34,8 @@ export interface ImageryState extends ImageryParams {
 }
 
 export function imageryRowControls(state: ImageryState): WeatherRowControls {
-  const { product, manifest, shownTime, target, hostError, error, nowMs } = state;
+  const { product, manifest, shownTime, target, noFrame, hostError, error, nowMs } = state;
   const traits = PRODUCT_TRAITS[product];
-  const maxGapMinutes = traits.historyWindowMs / 60_000;
-  const noFrame = state.hasNoFrame && noFrameText(maxGapMinutes, formatWeatherTime(target));
   const isOutside = isOutsideCoverage(state);
   const settings = settingsOf(state);
   const coverageChip = {
@@ -73,7 +70,7 @@ export function imageryRowControls(state: ImageryState): WeatherRowControls {
       label: traits.label,
       coverage: traits.coverage,
       shownTime,
-      maxGapMinutes,
+      maxGapMinutes: traits.historyWindowMs / 60_000,
       detail: shownTime
         ? `${target ? 'History' : 'Observed'} · ${describeFrame(shownTime, target, nowMs)}`
         : withoutFrame,

@@ -9,6 +9,7 @@ import { Lifetime } from '../../../lib/lifetime.ts';
 import { NewestRequest } from '../../../lib/newestRequest.ts';
 import { reducedMotionQuery } from '../../../lib/reducedMotion.ts';
 import { flyToWeather, LayerLinks } from '../layerLinks.ts';
+import { formatWeatherTime, noFrameText } from '../weatherCard.ts';
 import { createWeatherClock, type WeatherClock, type WeatherProduct } from '../weatherClock.ts';
 import { mapCentre } from '../weatherView.ts';
 import { isCloudProduct } from './frameDownload.ts';
@@ -151,6 +152,13 @@ export function createWeatherImageryLayer({
     return !signal.aborted;
   }
 
+  /** Null unless the moment that the clock shows has no picture of this product. */
+  function describeMissingFrame(): string | null {
+    const { target } = clock.getState();
+    if (!manifest || !target || clock.selectFor(id, target) !== null) return null;
+    return noFrameText(traits().historyWindowMs / 60_000, formatWeatherTime(target));
+  }
+
   function forgetFrames(): void {
     manifestRequest.cancel();
     frameRequest.cancel();
@@ -238,6 +246,7 @@ export function createWeatherImageryLayer({
     getStats() {
       const observedAt = shownTime();
       const error = errorText();
+      const noFrame = describeMissingFrame();
       const isElsewhere = !error && isOutsideCoverage({ ...params, manifest, centre: on && mapCentre(on.viewer) });
       return {
         count: observedAt ? 1 : 0,
@@ -246,6 +255,7 @@ export function createWeatherImageryLayer({
         loading: isLoading(),
         error,
         ...(isElsewhere && { status: 'empty', statusMessage: `Map center outside coverage · ${traits().coverage}` }),
+        ...(noFrame && { status: 'empty', statusMessage: noFrame }),
         stale: Boolean(manifest?.stale) || isDelayed(),
         source: 'NOAA nowCOAST',
         observedAt,
@@ -258,7 +268,7 @@ export function createWeatherImageryLayer({
         manifest,
         target,
         shownTime: shownTime(),
-        hasNoFrame: manifest !== null && target !== null && clock.selectFor(id, target) === null,
+        noFrame: describeMissingFrame(),
         loading: isLoading(),
         delayed: isDelayed(),
         error: errorText(),
