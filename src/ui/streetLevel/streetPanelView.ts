@@ -74,7 +74,8 @@ function coverageSummary({ providers, enabled, sequence, coverage }: StreetLevel
   if (providers.length === 0) return coverage.hint;
   if (!enabled) return 'Switch a provider on to draw its coverage.';
   if (sequence.loading) return 'Loading this sequence…';
-  if (sequence.selectedId) return `${sequence.images.toLocaleString()} images in this sequence · Esc clears`;
+  if (sequence.selectedId)
+    return `${sequence.images.toLocaleString()} images in this sequence · click one · Esc clears`;
   if (coverage.count === 0) return coverage.hint;
   const next = coverage.hasLines ? 'click a line for its photos' : 'zoom in for photos';
   return `${coverage.count.toLocaleString()} sequences in view · ${next}`;

@@ -232,12 +232,16 @@ export function createRecentImageryLayer({
       notify();
       return true;
     },
-    getStats: () => ({
-      count: state.results.candidates.length,
-      lastUpdate: state.lastUpdate,
-      loading: state.searching,
-      error: placement.error(),
-    }),
+    getStats() {
+      const error = placement.error();
+      return {
+        count: state.results.candidates.length,
+        lastUpdate: state.lastUpdate,
+        loading: state.searching,
+        error,
+        ...(!state.box && !error && { status: 'idle', statusMessage: 'Select a box or use the view' }),
+      };
+    },
     getRowControls: () => ({
       chips: SOURCE_CHIPS.map((chip) => {
         const active = state.sources[chip.id];
