@@ -76,6 +76,14 @@ test('a typed command cancels a running tool, whose failure is not spoken after 
   expect(responseRequests()).toEqual([{ type: 'response.create' }]);
 });
 
+test('a tool that an error of the service cancels is told of, since nobody else answers', async () => {
+  const { hear, outputs, responseRequests } = await connected({ runner: slow(5000) });
+  await hear(created('r1'), ...called('r1', 'fly_route'), done('r1'), created('r2'));
+  await hear({ type: 'error', error: { code: 'conversation_already_has_active_response' } }, done('r2'));
+  expect(outputs()).toMatchObject([{ ok: false, tool: 'fly_route' }]);
+  expect(responseRequests()).toHaveLength(1);
+});
+
 test('a result that is too long for the connection is a failure that the model hears of', async () => {
   const { peer, hear, outputs, responseRequests } = await connected({
     runner: async () => ({ ok: true, summary: 'Many', data: 'x'.repeat(300_000) }),

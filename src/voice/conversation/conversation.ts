@@ -69,6 +69,7 @@ export class RealtimeConversation {
     if (!text) return;
     radio.cancelRadioHandoff({ abortTools: true });
     responses.supersedeActiveResponseForUserTurn();
+    responses.userTurns += 1;
     metrics.userText();
     narration.cancel();
     narration.userTurnEnded();
@@ -148,6 +149,7 @@ export class RealtimeConversation {
   #beginSpokenTurn(): void {
     const { responses, radio, pointerTurns } = this.#voice;
     responses.userTurnPending = true;
+    responses.userTurns += 1;
     responses.pendingResponseInstructions = null;
     radio.cancelRadioHandoff({ abortTools: true });
     this.#voice.setVoiceSpeaker('user');

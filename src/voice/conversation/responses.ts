@@ -14,6 +14,8 @@ export class Responses {
   activeResponseId: string | null = null;
   /** The user began to speak, and no response was created since. */
   userTurnPending = false;
+  /** Counts what the user said and typed. */
+  userTurns = 0;
   /** The one follow-up that waits; a later one replaces it. */
   pendingResponseInstructions: string | null = null;
   /** Their function calls must not run. */

@@ -52,10 +52,11 @@ export class ToolCalls {
     }
 
     const channel = connection.openChannel;
+    const { userTurns } = responses;
     const args = parseToolArguments(call.arguments);
     responses.pendingResponseInstructions = null; // the last call asks for the follow-up
     this.#voice.setStatus('executing', 'Running command');
-    const { result, wasAborted } = await this.#run(call, args, origin);
+    const result = await this.#run(call, args, origin);
     if (!connection.isOpen(channel)) return;
     diagnostics.debugLog('tool.result', { name, callId: idOf(call), result });
     const wasSent = this.#sendToolOutput(call, result);
@@ -63,7 +64,8 @@ export class ToolCalls {
       return this.#voice.stop();
     }
 
-    if (wasSent && !wasAborted) {
+    // After a newer command the model answers that one.
+    if (wasSent && responses.userTurns === userTurns) {
       await viewport
         .sendVisualContextIfUseful(result)
         .catch((error) => diagnostics.debugLog('viewport_context.failed', { error: messageOf(error) }));
@@ -95,7 +97,7 @@ export class ToolCalls {
     this.#waiting.shift()?.(true);
   }
 
-  async #run(call: FunctionCall, args: ToolArguments, { responseId, hasPreamble }: CallOrigin) {
+  async #run(call: FunctionCall, args: ToolArguments, { responseId, hasPreamble }: CallOrigin): Promise<ToolOutput> {
     const { connection, responses, narration, radio, metrics, diagnostics } = this.#voice;
     const { name } = call;
     const callId = idOf(call) ?? `tool-${++this.#unnamedCalls}`;
@@ -121,13 +123,12 @@ export class ToolCalls {
       ...radioCall?.lifecycle(),
     }));
     // A call that was aborted no longer holds up any other.
-    const wasAborted = !this.#running.delete(handle);
-    if (!wasAborted) this.#startNext();
+    if (this.#running.delete(handle)) this.#startNext();
 
     const result = radioCall?.finish(output) ?? output;
     metrics.toolEnd(timing, result.ok === true);
     narration.toolFinished(callId);
-    return { result, wasAborted };
+    return result;
   }
 
   #sendToolOutput(call: FunctionCall, result: ToolOutput): boolean {
