@@ -1,6 +1,7 @@
 import { Event, ImageryLayer, ImageryLayerCollection } from '@cesium/engine';
 import { expect, test } from 'vitest';
 import { navigation } from '../../../app/navigation.ts';
+import { normalizeFeedState } from '../../../data/feedState.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { orderImageryLayers } from '../imageryOrder.ts';
 import { createWeatherClock } from '../weatherClock.ts';
@@ -108,4 +109,7 @@ test('follows the clock, hides without a frame, and keeps the last one when the 
   answer = () => new Response(null, { status: 502 });
   expect(await layer.update(viewer, { signal: null })).toBe(true);
   expect(layer.getStats()).toMatchObject({ count: 1, error: 'Weather HTTP 502' });
+  // A feed that fails isn't fine because the chosen moment has no frame.
+  await clock.setTarget('2026-05-01T12:55:00Z');
+  expect(normalizeFeedState(layer.getStats())).toBe('unavailable');
 });

@@ -246,7 +246,8 @@ export function createWeatherImageryLayer({
     getStats() {
       const observedAt = shownTime();
       const error = errorText();
-      const noFrame = describeMissingFrame();
+      // After a failure "empty" would read as if all were well.
+      const noFrame = !error && describeMissingFrame();
       const isElsewhere = !error && isOutsideCoverage({ ...params, manifest, centre: on && mapCentre(on.viewer) });
       return {
         count: observedAt ? 1 : 0,
