@@ -88,12 +88,13 @@ test('a mission replays from countdown to orbit, and gives back the camera and t
   expect((await camera()).heightM).toBeGreaterThan(500_000);
   await press('[data-mission-replay-cancel]');
 
-  for (const leave of [() => press('[data-mission-replay-cancel]'), () => press('#reset-globe-view')]) {
+  for (const way of ['[data-mission-replay-cancel]', '#reset-globe-view', '[data-mission-show-all]']) {
     await startReplay();
-    await leave();
+    await press(way);
     expect(await camera()).toMatchObject({ isFree: true });
     expect(await page.locator('.mission-replay-vehicle-overlay').count()).toBe(0);
   }
+  await expect.poll(camera, PATIENCE).toMatchObject({ heightM: expect.toSatisfy((m) => m > 9_000_000) });
 
   expect(await page.evaluate(() => localStorage.getItem('zlm:layer-state:v2'))).not.toContain('dense');
   await turnMissions(false);

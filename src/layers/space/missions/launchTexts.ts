@@ -32,7 +32,7 @@ export function missionPathPresentation(launch: LaunchRecord, replayAvailable: b
 
 /** The UTC date and the time, on two lines. */
 export function formatMissionEventTime(timeMs: number | null): string {
-  if (timeMs === null) return 'UNAVAILABLE';
+  if (timeMs === null) return 'TIME UNAVAILABLE';
   const iso = new Date(timeMs).toISOString();
   return `${iso.slice(0, 10)}\n${iso.slice(11, 19)} UTC`;
 }

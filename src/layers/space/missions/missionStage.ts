@@ -51,7 +51,7 @@ export function createMissionStage({
   const camera = new MissionCamera(viewer);
   const host = document.getElementById('space-mission-panel-host');
   const roster = host && createMissionRoster(host, { selectAt, previewAt }, lifetime);
-  const actions = { selectAt, deselect, focusLaunchSite, startReplay, endReplay, togglePause, setReplaySpeed };
+  const actions = { selectAt, showAll, focusLaunchSite, startReplay, endReplay, togglePause, setReplaySpeed };
   const detail = host && createMissionDetail(host, view, actions, lifetime);
   let previewTimer: number | null = null;
   let cursorTimer: number | null = null;
@@ -127,6 +127,11 @@ export function createMissionStage({
     context.clearSelectedEntityContextForLayer(MISSIONS_LAYER.id);
     context.removeEntityContextsForLayer(MISSIONS_LAYER.id);
     present();
+  }
+
+  function showAll(): void {
+    deselect();
+    move(() => camera.focusFullGlobe());
   }
 
   function previewAt(index: number | null): void {

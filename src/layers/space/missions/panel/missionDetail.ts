@@ -12,7 +12,7 @@ import { payloadRows, stageRows } from './missionTables.ts';
 export interface MissionDetailActions {
   /** By the launch's place in the layer's list. */
   selectAt(index: number): void;
-  deselect(): void;
+  showAll(): void;
   focusLaunchSite(): void;
   startReplay(): void;
   togglePause(): void;
@@ -44,8 +44,8 @@ export function createMissionDetail(
   let shown: Mission | null = null;
 
   for (const [name, act] of Object.entries({
-    close: actions.deselect,
-    'show-all': actions.deselect,
+    close: actions.showAll,
+    'show-all': actions.showAll,
     focus: actions.focusLaunchSite,
     replay: actions.startReplay,
     'replay-toggle': actions.togglePause,

@@ -47,7 +47,8 @@ export function createMissionRoster(root: HTMLElement, actions: MissionRosterAct
     preview(null);
   }
 
-  lifetime.listen(list, 'mouseover', ({ target }) => point(indexOf(target)));
+  // Not mouseover: that also comes when the list moves below a resting pointer.
+  lifetime.listen(list, 'mousemove', ({ target }) => point(indexOf(target)));
   lifetime.listen(list, 'mouseleave', () => point(null));
   lifetime.listen(list, 'focusin', ({ target }) => focus(indexOf(target)));
   lifetime.listen(list, 'focusout', ({ relatedTarget }) => focus(indexOf(relatedTarget)));

@@ -19,6 +19,7 @@ import {
 
 export const PAD_VIEW = { rangeM: 3_500, pitch: radians(-20) };
 const MAX_TURN_PER_MS = radians(120) / 1000;
+const HORIZON_BELOW_CENTER = radians(10);
 /** The camera pulls back during this share of the orbit. */
 const PULL_BACK_SHARE = 0.2;
 
@@ -51,7 +52,10 @@ export function ascentCameraView(position: Cartesian3): { rangeM: number; pitch:
   const farness = smoothstep(clamp((heightM - 20_000) / 400_000, 0, 1));
   const nearM = Math.min(PAD_VIEW.rangeM + 0.7 * heightM, 900_000);
   const farM = Math.min(180_000 + 3.8 * heightM, 2_400_000);
-  return { rangeM: lerp(nearM, farM, farness), pitch: lerp(PAD_VIEW.pitch, radians(-34), farness) };
+  const pitch = lerp(PAD_VIEW.pitch, radians(-34), farness);
+  // On the way to a high orbit it looks further down, or the Earth would leave the picture.
+  const horizon = -Math.acos(EQUATOR_RADIUS_M / (EQUATOR_RADIUS_M + heightM));
+  return { rangeM: lerp(nearM, farM, farness), pitch: Math.min(pitch, horizon + HORIZON_BELOW_CENTER) };
 }
 
 /** Holds the Earth and the orbit. */

@@ -15,6 +15,8 @@ import './replayVehicle.css';
 
 /** How far beyond the canvas a part of the symbol or its callout may still show. */
 const MARGIN_PX = { x: 80, y: 100 };
+/** Nearer to the upper edge, the callout would be below the page's top bar. */
+const CALLOUT_ROOM_PX = 190;
 
 /** The rocket with its callout, drawn over the globe. */
 export function createReplayVehicle(
@@ -42,6 +44,7 @@ export function createReplayVehicle(
     root.dataset.mode = phase;
     root.classList.toggle('is-thrusting', phase === 'ascent');
     root.classList.toggle('is-paused', isPaused);
+    root.classList.toggle('is-high', point.y < CALLOUT_ROOM_PX);
     root.style.transform = `translate(${point.x}px, ${point.y}px)`;
     if (phase === 'ascent') turnAlong(path, progress);
 

@@ -15,7 +15,7 @@ import type { MissionView } from '../missionView.ts';
 const MARKERS_SOURCE = 'rocket-missions';
 const SELECTED_SOURCE = 'rocket-mission-selected';
 const MARKERS_OPTIONS = { cohortLimit: 48, collisionCapacity: 24, moving: false };
-const SELECTED_OPTIONS = { cohortLimit: 12, collisionCapacity: 0, moving: true, solveIntervalMs: 0 };
+const SELECTED_OPTIONS = { cohortLimit: 12, collisionCapacity: 12, moving: true, solveIntervalMs: 0 };
 
 const LABEL = {
   variant: 'label',
@@ -66,6 +66,7 @@ function markerEntry({ launch, site }: Mission) {
   } satisfies WorldOverlayEntry;
 }
 
+/** What belongs to the selected mission. Unlike its own name, these give way to panels and to one another. */
 function elementEntries({ launch: { id }, flight, recoveries }: Mission): WorldOverlayEntry[] {
   if (!flight) return [];
   const { track, payload, orbitLabelPosition } = flight;
@@ -91,5 +92,5 @@ function elementEntries({ launch: { id }, flight, recoveries }: Mission): WorldO
       priority: 800_000,
     },
   ];
-  return entries.map((entry) => ({ ...LABEL, ...SELECTED, gapPx: 8, ...entry }));
+  return entries.map((entry) => ({ ...LABEL, gapPx: 8, ...entry }));
 }
