@@ -63,18 +63,18 @@ export function createFireDrawing(
     return marks;
   }
 
+  /** The strongest come first, and lie on top where fires overlap. */
   function drawSprites(fires: readonly FireDetection[], positionOf: (fire: FireDetection) => Cartesian3): FireMark[] {
     billboards.removeAll();
     bySpriteId.clear();
-    const marks = fires.map((fire) => {
-      const [id, position, stop] = [`firms-${fire.index}`, positionOf(fire), detectionColorStop(fire)];
-      const image = glowSprite(stop, frpPixelSize(fire.frp));
+    const marks = fires.map((fire) => ({ fire, position: positionOf(fire), stop: detectionColorStop(fire) }));
+    for (const { fire, position, stop } of marks.toReversed()) {
+      const [id, image] = [`firms-${fire.index}`, glowSprite(stop, frpPixelSize(fire.frp))];
       bySpriteId.set(id, {
         fire,
         sprite: billboards.add({ id, position, image, disableDepthTestDistance: Number.POSITIVE_INFINITY }),
       });
-      return { fire, position, stop };
-    });
+    }
     refreshHorizonCulling();
     render.governorRequestRender('firms');
     return marks;

@@ -30,6 +30,12 @@ test('cells become single fires on the way down; a selection outlasts a snapshot
 
   await lookFrom(900_000);
   await expect.poll(titles, { timeout: 30_000 }).toEqual(['▲ 120 MW']);
+  const spot = viewer.scene.cartesianToCanvasCoordinates(entriesOf('firms')[0]!.position as Cartesian3)!;
+  const top = async () => {
+    await drawnFrames(viewer);
+    return viewer.scene.pick(spot)?.id;
+  };
+  await expect.poll(top, { timeout: 30_000 }).toBe('firms-1'); // the strongest
   entriesOf('firms')[0]!.activate!();
   await update();
   expect(titles()).toEqual(['FIRE · 120 MW']);
