@@ -40,7 +40,15 @@ export function createGlobeReset(
 
   function resetToGlobeView(): Promise<GlobeResetResult> {
     if (destroyed) return Promise.resolve({ ok: false, action: 'zoom_to_globe', cancelled: true });
-    running ??= new Promise((resolve) => {
+    // Not in `finish`: the engine ends a flight at once when the camera is there already.
+    running ??= fly().finally(() => {
+      running = null;
+    });
+    return running;
+  }
+
+  function fly(): Promise<GlobeResetResult> {
+    return new Promise((resolve) => {
       navigation.stampNavigation();
       beforeReset();
       navigation.releaseFollowCamera({ preserveVesselSelection: false });
@@ -49,7 +57,6 @@ export function createGlobeReset(
         if (isOver) return;
         isOver = true;
         clearTimeout(watchdog);
-        running = null;
         worldJump.end();
         label('Reset');
         resolve({ ok: !cancelled, action: 'zoom_to_globe', cancelled, ...whereabouts(viewer) });
@@ -63,7 +70,6 @@ export function createGlobeReset(
         onCancel: () => finish(true),
       });
     });
-    return running;
   }
 
   const onClick = () => void resetToGlobeView();
