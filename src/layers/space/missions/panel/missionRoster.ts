@@ -84,7 +84,8 @@ export function createMissionRoster(root: HTMLElement, actions: MissionRosterAct
 
 function createRow(launch: LaunchRecord, index: number): HTMLElement {
   const label = shortMissionLabel(missionTitle(launch), 27);
-  const note = `${launch.provider ?? 'UNSPECIFIED OPERATOR'} · ${launch.launchTime.slice(0, 10)}`;
+  const provider = `${launch.provider ?? 'UNSPECIFIED OPERATOR'} · `;
+  const date = launch.launchTime.slice(0, 10);
   return element(
     'button',
     {
@@ -92,7 +93,7 @@ function createRow(launch: LaunchRecord, index: number): HTMLElement {
       class: 'space-mission-roster-item',
       'data-mission-roster-index': String(index),
       'data-mission-roster-id': launch.id,
-      'aria-label': `Select ${label}, ${note}`,
+      'aria-label': `Select ${label}, ${provider}${date}`,
     },
     element('span', {
       class: 'space-mission-roster-marker',
@@ -103,7 +104,7 @@ function createRow(launch: LaunchRecord, index: number): HTMLElement {
       { class: 'space-mission-roster-copy' },
       element('strong', {}, label),
       ' ',
-      element('small', {}, note),
+      element('small', {}, provider, element('time', {}, date)),
     ),
     element('span', { 'aria-hidden': 'true' }, '›'),
   );

@@ -62,7 +62,8 @@ export class MissionScene {
     this.#drawn.clear();
     this.#byEntityId.clear();
     entities.suspendEvents();
-    for (const mission of missions) {
+    // Of many on one pad, the first lies on top. It is the latest, so that a click finds the mission that is named there.
+    for (const mission of missions.toSorted((a, b) => launchMs(b) - launchMs(a))) {
       this.#reticle ??= drawHoverReticle();
       const { marker, elements } = createMissionEntities(mission, this.#reticle);
       for (const entity of [marker, ...elements]) {
@@ -126,6 +127,8 @@ export class MissionScene {
     return this.primitives.add(ring);
   }
 }
+
+const launchMs = ({ launch }: Mission) => Date.parse(launch.launchTime);
 
 function setGraphicVisibility(graphic: { show: unknown }, isVisible: boolean): void {
   if (((graphic.show as ConstantProperty | undefined)?.getValue() ?? true) !== isVisible) graphic.show = isVisible;
