@@ -52,12 +52,25 @@ test('where brackets would run into each other, only those with a callout are dr
   expect(paint([...crowd, ...named, alone]).brackets.toSorted()).toEqual([420, 580, 700]);
 });
 
+test('a callout that went with the last object does not come back with the next one', () => {
+  const [first, next] = [[ship('a', 500)], [ship('b', 540)]];
+  expect(paintFrames([first, first]).calloutRects).toHaveLength(1);
+  expect(paintFrames([first, first, [], next]).calloutRects).toEqual([]); // the new one fades in from nothing
+});
+
 /** In the middle of the window's height. */
 function ship(id: string, x: number): DetectableObject {
   return { position: new Cartesian3(x / 500 - 1, 0, 0), sourceId: id, id, type: 'SEA' };
 }
 
+/** The second frame shows what the first one chose. */
 function paint(objects: DetectableObject[], given: Partial<OverlayFrameContext> = {}) {
+  return paintFrames([objects, objects], given);
+}
+
+/** Describes the last frame. */
+function paintFrames(frames: DetectableObject[][], given: Partial<OverlayFrameContext> = {}) {
+  let objects: DetectableObject[] = [];
   const painter = new DetectionPainter({
     viewer: { camera: { positionCartographic: { height: 10_000 } } } as never,
     layers: [{ id: 'ships', getDetectableObjects: () => objects }],
@@ -90,10 +103,10 @@ function paint(objects: DetectableObject[], given: Partial<OverlayFrameContext> 
     cardCount: 0,
     ...given,
   } as unknown as OverlayFrameContext;
-  // The second frame shows what the first one chose.
-  for (const timestamp of [1000, 1400]) {
+  for (const [index, shown] of frames.entries()) {
+    objects = shown;
     moves = [];
-    painter.paintDetectionLane(Object.assign(frame, { timestamp }));
+    painter.paintDetectionLane(Object.assign(frame, { timestamp: 1000 + 400 * index }));
   }
   const { labeledKeys, calloutRects } = painter.readDiagnostics()!;
   // Each begins at its left edge, 11 px from its middle, and has four corners.

@@ -208,6 +208,7 @@ export class DetectionPainter {
     this.#didSolve = willSolve && observationCount > 0;
     let hasPicture = mode === 'SPARSE' || debug;
     if (this.#didSolve) this.#solve();
+    else if (willSolve) this.#choice.clear(); // or the last callouts would fade out over the next objects
     if (willSolve) this.#solvedAtMs = timestamp;
     this.solveDirty = false;
 
