@@ -86,6 +86,11 @@ test('a mission replays from countdown to orbit, and gives back the camera and t
   }
   expect([...seen]).toEqual(expect.arrayContaining(['T−', 'ASCENT ESTIMATE']));
   expect((await camera()).heightM).toBeGreaterThan(500_000);
+  await page.evaluate(() => {
+    const { viewer, dataManager } = window.__zelmora!;
+    return dataManager.layers.get('rocket-launches')!.module.update!(viewer, { signal: null });
+  });
+  expect(await callout()).toContain('ORBIT REPLAY'); // new data doesn't end it
   await press('[data-mission-replay-cancel]');
 
   for (const way of ['[data-mission-replay-cancel]', '#reset-globe-view', '[data-mission-show-all]']) {

@@ -55,6 +55,8 @@ export function createMissionStage({
   const detail = host && createMissionDetail(host, view, actions, lifetime);
   let previewTimer: number | null = null;
   let cursorTimer: number | null = null;
+  /** News that came during a replay, which it would end. */
+  let waiting: readonly Mission[] | null = null;
   let lastSecond = 0;
   let lastTelemetryMs = 0;
 
@@ -66,7 +68,22 @@ export function createMissionStage({
     detail?.render();
   }
 
+  /** The selection stays while its launch is listed. */
+  function show(missions: readonly Mission[], { refocus = false } = {}): void {
+    waiting = view.replay ? missions : null;
+    if (waiting) return;
+    const selected = missions.find(({ launch }) => launch.id === view.selected?.launch.id);
+    if (!selected && view.selected) deselect();
+    view.missions = missions;
+    view.selected = selected ?? null;
+    scene.draw(missions);
+    present();
+    roster?.render(missions.map(({ launch }) => launch));
+    if (selected && refocus) move(() => camera.focusMission(selected));
+  }
+
   function frame(): void {
+    if (waiting && !view.replay) show(waiting);
     const nowMs = now();
     const flight = view.selected?.flight;
     if (flight) movePayload(flight, nowMs);
@@ -213,18 +230,7 @@ export function createMissionStage({
   lifetime.add(deselect);
 
   return {
-    /** The selection stays while its launch is listed. */
-    show(missions: readonly Mission[], { refocus = false } = {}): void {
-      const selected = missions.find(({ launch }) => launch.id === view.selected?.launch.id);
-      stopReplay();
-      if (!selected && view.selected) deselect();
-      view.missions = missions;
-      view.selected = selected ?? null;
-      scene.draw(missions);
-      present();
-      roster?.render(missions.map(({ launch }) => launch));
-      if (selected && refocus) move(() => camera.focusMission(selected));
-    },
+    show,
     showUnavailable: () => roster?.showUnavailable(),
     focusFullGlobe: () => move(() => camera.focusFullGlobe()),
     releaseCamera,
