@@ -97,7 +97,7 @@ function syncSignalLayout(): void {
   } else if (isWide) {
     const recBottom = boxOf('#intel-hud .hud-top-right')?.bottom ?? 0;
     // A low page has no briefing panel.
-    const bottom = boxOf('#cockpit-signal-stream')?.top ?? innerHeight - BOTTOM_INSET_PX;
+    const bottom = (boxOf('#cockpit-signal-stream') ?? boxOf('#view-switcher'))?.top ?? innerHeight - BOTTOM_INSET_PX;
     const place = placeUtilityStrip({
       recBottom,
       bottom,

@@ -8,6 +8,7 @@ import { findCollisions } from '../../page/testing/testPage.ts';
 import markup from '../cockpit.html?raw';
 import type { TrackedAircraftInfo } from '../trackedAircraft.ts';
 import { type CockpitContext, CockpitPanels } from './cockpitPanels.ts';
+import { bindUtilityPopovers } from './utilityPopovers.ts';
 
 const AIRCRAFT = { layerId: 'flights', icao24: 'aaa111', latitude: 0, longitude: 0, track: 0 } as TrackedAircraftInfo;
 const MARKUP = '<img src=x>';
@@ -104,4 +105,16 @@ test('a phone opens one panel at a time, none at first, and keeps the readings a
     await userEvent.click(byId(id).querySelector('[aria-expanded]')!);
   }
   await expectAllInSight();
+});
+
+test('on a phone held sideways a long popover scrolls above the buttons', async () => {
+  await page.viewport(844, 390);
+  bindUtilityPopovers(open().panels, lifetime, () => {});
+  byId('view-switcher').hidden = false;
+  const popover = byId('cockpit-display-panel');
+  popover.insertAdjacentHTML('beforeend', '<div style="height: 436px"></div>');
+  await userEvent.click(byId('cockpit-display-toggle-btn'));
+  await expect.poll(() => findCollisions([popover, byId('view-switcher')])).toEqual([]);
+  expect(popover.clientHeight).toBeGreaterThan(120);
+  expect(popover.scrollHeight).toBeGreaterThan(436);
 });
