@@ -12,8 +12,8 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { LabelRect } from '../labels/labelGrid.ts';
 import { measureOccluders } from '../world/occluders.ts';
 
-/** Something followed needs so much room around it, for its card too. */
-const MIN_ROOM_PX = 60;
+/** Something followed needs so much room on each side, for its card too. */
+const MIN_ROOM_PX = { x: 160, y: 60 };
 
 /** The part of the globe's canvas that no panel, sheet or bar covers, in CSS pixels from the canvas's corner. */
 export function freeView(canvas: HTMLElement): LabelRect {
@@ -60,20 +60,25 @@ export function flyToFreeView(
   { center, radius }: BoundingSphere,
   { offset = new HeadingPitchRange(0, -CesiumMath.PI_OVER_FOUR, 0), ...flight }: FreeViewFlightOptions = {},
 ): void {
-  const { camera, canvas, scene } = viewer;
+  const { canvas, scene } = viewer;
   const free = freeView(canvas);
   const { minimumZoomDistance, maximumZoomDistance } = scene.screenSpaceCameraController;
   const fitted = (2 * radius * focalLengthPx(viewer)) / Math.min(free.w, free.h);
   const range = offset.range || CesiumMath.clamp(fitted, minimumZoomDistance, maximumZoomDistance);
-  const { heading, pitch } = offset;
-  const from = new Cartesian3(
-    -range * Math.sin(heading) * Math.cos(pitch),
-    -range * Math.cos(heading) * Math.cos(pitch),
-    -range * Math.sin(pitch),
-  );
-  const { position, direction, up } = poseBeside(viewer, middleOf(free), from);
-  const frame = Transforms.eastNorthUpToFixedFrame(center);
-  camera.flyTo({
+  flyBeside(viewer, middleOf(free), center, new HeadingPitchRange(offset.heading, offset.pitch, range), flight);
+}
+
+/** Flies to where a target is seen at `point` of the canvas. */
+export function flyBeside(
+  viewer: GlobeViewer,
+  point: Cartesian2,
+  target: Cartesian3,
+  offset: HeadingPitchRange,
+  flight: FlightOptions,
+): void {
+  const { position, direction, up } = poseBeside(viewer, point, eastNorthUp(offset));
+  const frame = Transforms.eastNorthUpToFixedFrame(target);
+  viewer.camera.flyTo({
     ...flight,
     destination: Matrix4.multiplyByPoint(frame, position, position),
     orientation: {
@@ -81,6 +86,28 @@ export function flyToFreeView(
       up: Matrix4.multiplyByPointAsVector(frame, up, up),
     },
   });
+}
+
+/** As the camera's own `lookAt`, but the target is seen at `point` of the canvas. */
+export function lookBeside(
+  viewer: GlobeViewer,
+  point: Cartesian2,
+  target: Cartesian3,
+  offset: HeadingPitchRange,
+): void {
+  const from = eastNorthUp(offset);
+  viewer.camera.lookAtTransform(Transforms.eastNorthUpToFixedFrame(target), from);
+  turnBeside(viewer, point, from);
+}
+
+/** Turns a camera that stands at `from` in its target's frame, so that the target is seen at `point` of the canvas. */
+export function turnBeside(viewer: GlobeViewer, point: Cartesian2, from = viewer.camera.position): void {
+  const { camera } = viewer;
+  const { position, direction, up } = poseBeside(viewer, point, from);
+  Cartesian3.clone(position, camera.position);
+  Cartesian3.clone(direction, camera.direction);
+  Cartesian3.clone(up, camera.up);
+  Cartesian3.cross(direction, up, camera.right);
 }
 
 /**
@@ -91,7 +118,8 @@ export function followPoint(canvas: HTMLElement): Cartesian2 {
   const free = freeView(canvas);
   const [x, y] = [canvas.clientWidth / 2, canvas.clientHeight / 2];
   const isFree =
-    Math.min(x - free.x, free.x + free.w - x) > MIN_ROOM_PX && Math.min(y - free.y, free.y + free.h - y) > MIN_ROOM_PX;
+    Math.min(x - free.x, free.x + free.w - x) > MIN_ROOM_PX.x &&
+    Math.min(y - free.y, free.y + free.h - y) > MIN_ROOM_PX.y;
   return isFree ? new Cartesian2(x, y) : middleOf(free);
 }
 
@@ -99,7 +127,7 @@ export function followPoint(canvas: HTMLElement): Cartesian2 {
  * The camera's pose that shows a target at `point` of the canvas, in the target's east-north-up frame. The camera stays at
  * `from` and turns away from the target with a level horizon. Where it would tip over backwards, it moves aside instead.
  */
-export function poseBeside(
+function poseBeside(
   viewer: GlobeViewer,
   point: Cartesian2,
   from: Cartesian3,
@@ -120,6 +148,15 @@ export function poseBeside(
   const up = new Cartesian3(-sin * Math.sin(pitch), -cos * Math.sin(pitch), Math.cos(pitch));
   const sight = new Cartesian3(sin * ahead + toRight * cos, cos * ahead - toRight * sin, direction.z + upwards * up.z);
   return { position: Cartesian3.multiplyByScalar(sight, -range / length, sight), direction, up };
+}
+
+/** Where the camera stands, seen from its target. */
+function eastNorthUp({ heading, pitch, range }: HeadingPitchRange): Cartesian3 {
+  return new Cartesian3(
+    -range * Math.sin(heading) * Math.cos(pitch),
+    -range * Math.cos(heading) * Math.cos(pitch),
+    -range * Math.sin(pitch),
+  );
 }
 
 function middleOf({ x, y, w, h }: LabelRect): Cartesian2 {

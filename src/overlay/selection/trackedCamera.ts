@@ -1,7 +1,7 @@
 import { Cartesian2, Cartesian3, type JulianDate, Matrix4, Transforms } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
-import { followPoint, poseBeside } from '../camera/freeView.ts';
+import { followPoint, turnBeside } from '../camera/freeView.ts';
 import { cachedTrackedDisplayPosition, type TrackedEntity } from './trackedEntity.ts';
 
 /**
@@ -97,11 +97,7 @@ function keepFromPanels(viewer: GlobeViewer): () => void {
     const isAside = Math.hypot(point.x - canvas.clientWidth / 2, point.y - canvas.clientHeight / 2) > 1;
     // In the middle the entity stays there by itself, and the user may look around.
     if ((isAside || wasAside) && !Matrix4.equals(camera.transform, Matrix4.IDENTITY)) {
-      const { position, direction, up } = poseBeside(viewer, point, camera.position);
-      Cartesian3.clone(position, camera.position);
-      Cartesian3.clone(direction, camera.direction);
-      Cartesian3.clone(up, camera.up);
-      Cartesian3.cross(direction, up, camera.right);
+      turnBeside(viewer, point);
     }
     wasAside = isAside;
   };

@@ -10,9 +10,10 @@ import {
 import { radians } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { clamp } from '../../../lib/clamp.ts';
+import { flyBeside, followPoint, lookBeside } from '../../../overlay/camera/freeView.ts';
 import { takeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { getKeyholeGeometry } from '../../../overlay/keyhole.ts';
-import { cross, EQUATOR_RADIUS_M, unit, weightedSum } from './geometry/paths.ts';
+import { EQUATOR_RADIUS_M } from './geometry/paths.ts';
 import type { Mission } from './mission.ts';
 
 const MISSION_RANGE_M = 18_000_000;
@@ -90,19 +91,14 @@ export class MissionCamera {
     const projected = flight && !flight.track ? flight.orbitPath : [];
     const reachM = Math.max(0, ...projected.map((point) => Cartesian3.distance(site, point)));
     const rangeM = Math.max(MISSION_RANGE_M, reachM / Math.max(Math.sin(0.31 * Math.min(vertical, horizontal)), 0.1));
-    const up = unit(site);
-    const axis = Math.abs(up.z) > 0.999_999 ? Cartesian3.UNIT_Y : Cartesian3.UNIT_Z;
-    this.#viewer.camera.flyTo({
-      destination: weightedSum([site, 1], [up, rangeM]),
-      orientation: { direction: weightedSum([up, -1]), up: unit(cross(up, cross(axis, up))) },
-      duration: 1.1,
-      complete: this.#anchorOnArrival(site, rangeM),
-    });
+    this.#flyTo(site, STRAIGHT_DOWN, rangeM, { duration: 1.1 });
   }
 
   focusLaunchSite({ site }: Mission): void {
-    const offset = new HeadingPitchRange(0, missionZoomPitch(SITE_RANGE_M), SITE_RANGE_M);
-    flyToLookAt(this.#viewer, site, offset, { duration: 1.4, complete: this.#anchorOnArrival(site, SITE_RANGE_M) });
+    this.#flyTo(site, missionZoomPitch(SITE_RANGE_M), SITE_RANGE_M, {
+      duration: 1.4,
+      easingFunction: EasingFunction.CUBIC_IN_OUT,
+    });
   }
 
   /** Moves over the pad at the present height. */
@@ -120,13 +116,27 @@ export class MissionCamera {
     this.#anchor = null;
   }
 
+  /** Shows the site clear of the panel that tells about the mission. */
+  #flyTo(
+    site: Cartesian3,
+    pitch: number,
+    rangeM: number,
+    flight: { duration: number; easingFunction?: EasingFunction.Callback },
+  ): void {
+    flyBeside(this.#viewer, followPoint(this.#viewer.canvas), site, new HeadingPitchRange(0, pitch, rangeM), {
+      ...flight,
+      complete: this.#anchorOnArrival(site, rangeM),
+    });
+  }
+
   #anchorOnArrival(site: Cartesian3, rangeM: number): () => void {
     const { camera } = this.#viewer;
     const generation = this.#generation;
     return () => {
       if (generation !== this.#generation) return;
       this.#letGo = takeCamera(this.#viewer, () => this.release());
-      camera.lookAt(site, new HeadingPitchRange(0, missionZoomPitch(rangeM), rangeM));
+      const offset = new HeadingPitchRange(0, missionZoomPitch(rangeM), rangeM);
+      lookBeside(this.#viewer, followPoint(this.#viewer.canvas), site, offset);
       this.#anchor = camera.transform.clone();
     };
   }

@@ -1,0 +1,25 @@
+import { Cartesian3, Matrix4 } from '@cesium/engine';
+import { expect, test } from 'vitest';
+import { createTestGlobe } from '../../../engine/testing/testGlobe.ts';
+import { freeCamera } from '../../../overlay/camera/takeCamera.ts';
+import type { Mission } from './mission.ts';
+import { MissionCamera } from './missionCamera.ts';
+
+test('shows the launch pad clear of a sheet, until somebody takes the camera', async () => {
+  const viewer = createTestGlobe({ width: 300, height: 400 });
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<div id="command-dock" style="position: absolute; inset: 200px auto auto 0; width: 300px; height: 200px"></div>',
+  );
+  const { camera, scene } = viewer;
+  const site = Cartesian3.fromDegrees(-80, 28);
+  const missionCamera = new MissionCamera(viewer);
+  const isAnchored = () => !Matrix4.equals(camera.transform, Matrix4.IDENTITY);
+  missionCamera.focusMission({ site, flight: null } as unknown as Mission);
+  await expect.poll(isAnchored, { timeout: 20_000 }).toBe(true);
+  const { x, y } = scene.cartesianToCanvasCoordinates(site)!;
+  expect([Math.round(x), Math.round(y)]).toEqual([150, 97]);
+  freeCamera();
+  expect(isAnchored()).toBe(false);
+  viewer.destroy();
+});
