@@ -33,15 +33,19 @@ export const TOO_COARSE_PX = 12;
 const EARTH_RADIUS_M = 6_378_137;
 const PICTURE_PX = 256;
 
+/** The ground in the middle of the view, or at the lower edge if the sky is there; undefined where that shows the sky, too. */
+export function pickGroundInView(scene: Scene): Cartesian3 | undefined {
+  const { clientWidth, clientHeight } = scene.canvas;
+  return pickViewMiddle(scene) ?? scene.camera.pickEllipsoid(new Cartesian2(clientWidth / 2, clientHeight - 1));
+}
+
 /**
- * How coarse the map is in the middle of the view, or at the lower edge if the sky is there: how many pixels of the screen
- * one of its own is wide. Some 1 or 2 where all has come, more where coarser tiles stand in, and infinite without any. Of
- * the 3D tiles when they are given.
+ * How coarse the map is there: how many pixels of the screen one of its own is wide. Some 1 or 2 where all has come, more
+ * where coarser tiles stand in, and infinite without any. Of the 3D tiles when they are given.
  */
 export function mapPixelWidth(scene: Scene, tileset?: Cesium3DTileset | null): number {
   const { globe, camera, canvas } = scene;
-  const lowerEdge = new Cartesian2(canvas.clientWidth / 2, canvas.clientHeight - 1);
-  const place = pickViewMiddle(scene) ?? camera.pickEllipsoid(lowerEdge);
+  const place = pickGroundInView(scene);
   if (!place) return Number.POSITIVE_INFINITY;
   if (tileset) return errorAt(place, tileset);
   const { frustum } = camera;

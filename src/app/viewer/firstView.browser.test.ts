@@ -32,3 +32,11 @@ test.each([
   release(PICTURE);
   await vi.waitFor(() => expect(onShown).toHaveBeenCalled(), WAIT);
 });
+
+test('a view of nothing but the sky has no pictures to wait for', async () => {
+  const orientation = { heading: 0, pitch: 0.4, roll: 0 };
+  viewer.camera.setView({ destination: Cartesian3.fromDegrees(-97, 30, 2_000_000), orientation });
+  release(PICTURE);
+  const shown = untilMapShows(viewer, new AbortController().signal).then(() => true);
+  expect(await Promise.race([shown, drawnFrames(viewer, 200)])).toBe(true);
+});

@@ -1,12 +1,12 @@
 import type { Scene } from '@cesium/engine';
 import { hasDrawnTiles } from '../../engine/drawnTiles.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
-import { mapPixelWidth, TOO_COARSE_PX } from '../../engine/pictureDetail.ts';
+import { mapPixelWidth, pickGroundInView, TOO_COARSE_PX } from '../../engine/pictureDetail.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { shownTileset } from '../ground/meshFloor.ts';
 
-/** A slow map, or a view without ground, must not keep the rest of the page waiting. */
+/** A slow map must not keep the rest of the page waiting. */
 const MAX_WAIT_MS = 10_000;
 
 /**
@@ -42,7 +42,8 @@ export function afterFirstView({ scene }: Pick<GlobeViewer, 'scene'>, listener: 
   return () => waiting.destroy();
 }
 
+/** Also true for a view of nothing but the sky. */
 function isGroundWhole(scene: Scene): boolean {
   const ground = scene.globe.show ? scene.globe : shownTileset(scene);
-  return ground?.tilesLoaded === true && hasDrawnTiles(ground);
+  return ground?.tilesLoaded === true && (hasDrawnTiles(ground) || !pickGroundInView(scene));
 }
