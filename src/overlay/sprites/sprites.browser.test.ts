@@ -1,5 +1,6 @@
 import { Cartesian3, Color } from '@cesium/engine';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { hasDrawnTiles } from '../../engine/drawnTiles.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
 import {
@@ -22,7 +23,8 @@ beforeAll(async () => {
   viewer.scene.globe.baseColor = Color.BLACK;
   viewer.scene.globe.showGroundAtmosphere = false;
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(10, 50, 2_000_000) });
-  await vi.waitFor(() => expect(viewer.scene.globe.tilesLoaded).toBe(true));
+  // Until the globe is drawn, stars shine where the Earth should hide a trail.
+  await vi.waitFor(() => expect(hasDrawnTiles(viewer.scene.globe)).toBe(true));
 });
 
 afterAll(() => viewer.destroy());
