@@ -15,6 +15,11 @@ import { measureOccluders } from '../world/occluders.ts';
 /** Something followed needs so much room on each side, for its card too. */
 const MIN_ROOM_PX = { x: 160, y: 60 };
 
+/** Reading the page's layout is dear. */
+const MEASURE_INTERVAL_MS = 250;
+/** How long the picture takes for most of the way when a panel opens or closes. */
+const GLIDE_MS = 150;
+
 /** The part of the globe's canvas that no panel, sheet or bar covers, in CSS pixels from the canvas's corner. */
 export function freeView(canvas: HTMLElement): LabelRect {
   return largestGap({ x: 0, y: 0, w: canvas.clientWidth, h: canvas.clientHeight }, measureOccluders(canvas));
@@ -101,13 +106,38 @@ export function lookBeside(
 }
 
 /** Turns a camera that stands at `from` in its target's frame, so that the target is seen at `point` of the canvas. */
-export function turnBeside(viewer: GlobeViewer, point: Cartesian2, from = viewer.camera.position): void {
+function turnBeside(viewer: GlobeViewer, point: Cartesian2, from = viewer.camera.position): void {
   const { camera } = viewer;
   const { position, direction, up } = poseBeside(viewer, point, from);
   Cartesian3.clone(position, camera.position);
   Cartesian3.clone(direction, camera.direction);
   Cartesian3.clone(up, camera.up);
   Cartesian3.cross(direction, up, camera.right);
+}
+
+/**
+ * Shows what the camera looks at beside a panel that covers the middle of the view. The returned function runs in every
+ * frame, while the camera is in its target's frame.
+ */
+export function keepFromPanels(viewer: GlobeViewer): () => void {
+  const { camera, canvas } = viewer;
+  let goal = followPoint(canvas);
+  const point = goal.clone();
+  let drawnAtMs = performance.now();
+  let measuredAtMs = drawnAtMs;
+  let wasAside = false;
+  return () => {
+    const nowMs = performance.now();
+    if (nowMs - measuredAtMs > MEASURE_INTERVAL_MS) [goal, measuredAtMs] = [followPoint(canvas), nowMs];
+    Cartesian2.lerp(goal, point, Math.exp((drawnAtMs - nowMs) / GLIDE_MS), point);
+    drawnAtMs = nowMs;
+    const isAside = Math.hypot(point.x - canvas.clientWidth / 2, point.y - canvas.clientHeight / 2) > 1;
+    // In the middle the target stays there by itself, and the user may look around.
+    if ((isAside || wasAside) && !Matrix4.equals(camera.transform, Matrix4.IDENTITY)) {
+      turnBeside(viewer, point);
+    }
+    wasAside = isAside;
+  };
 }
 
 /**

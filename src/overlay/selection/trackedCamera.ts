@@ -1,7 +1,7 @@
-import { Cartesian2, Cartesian3, type JulianDate, Matrix4, Transforms } from '@cesium/engine';
+import { Cartesian3, type JulianDate, Matrix4, Transforms } from '@cesium/engine';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
-import { followPoint, turnBeside } from '../camera/freeView.ts';
+import { keepFromPanels } from '../camera/freeView.ts';
 import { cachedTrackedDisplayPosition, type TrackedEntity } from './trackedEntity.ts';
 
 /**
@@ -12,11 +12,6 @@ import { cachedTrackedDisplayPosition, type TrackedEntity } from './trackedEntit
 const TRACKED_CAMERA_MIN_RANGE_M = 150;
 /** A contact may still be waiting for its first position. */
 export const TRACKED_CAMERA_MAX_WAIT_FRAMES = 120;
-
-/** Reading the page's layout is dear. */
-const MEASURE_INTERVAL_MS = 250;
-/** How long the picture takes for most of the way when a panel opens or closes. */
-const GLIDE_MS = 150;
 
 type Camera = GlobeViewer['camera'];
 type CameraController = GlobeViewer['scene']['screenSpaceCameraController'];
@@ -79,28 +74,6 @@ export function applyTrackedCameraFrame(
     releaseZoom();
   };
   return stop;
-}
-
-/** Shows the entity beside a panel that covers the middle of the view. The returned function runs in every frame. */
-function keepFromPanels(viewer: GlobeViewer): () => void {
-  const { camera, canvas } = viewer;
-  let goal = followPoint(canvas);
-  const point = goal.clone();
-  let drawnAtMs = performance.now();
-  let measuredAtMs = drawnAtMs;
-  let wasAside = false;
-  return () => {
-    const nowMs = performance.now();
-    if (nowMs - measuredAtMs > MEASURE_INTERVAL_MS) [goal, measuredAtMs] = [followPoint(canvas), nowMs];
-    Cartesian2.lerp(goal, point, Math.exp((drawnAtMs - nowMs) / GLIDE_MS), point);
-    drawnAtMs = nowMs;
-    const isAside = Math.hypot(point.x - canvas.clientWidth / 2, point.y - canvas.clientHeight / 2) > 1;
-    // In the middle the entity stays there by itself, and the user may look around.
-    if ((isAside || wasAside) && !Matrix4.equals(camera.transform, Matrix4.IDENTITY)) {
-      turnBeside(viewer, point);
-    }
-    wasAside = isAside;
-  };
 }
 
 /**

@@ -1,5 +1,4 @@
 import {
-  BoundingSphere,
   Cartesian3,
   EasingFunction,
   Math as EngineMath,
@@ -27,19 +26,6 @@ const MAX_UPRIGHT_LATITUDE = radians(45);
 function missionZoomPitch(rangeM: number): number {
   const farness = clamp(Math.log(rangeM / NEAR_RANGE_M) / Math.log(FAR_RANGE_M / NEAR_RANGE_M), 0, 1);
   return EngineMath.lerp(radians(-42), STRAIGHT_DOWN, farness);
-}
-
-export function flyToLookAt(
-  { camera }: GlobeViewer,
-  target: Cartesian3,
-  offset: HeadingPitchRange,
-  flight: { duration: number; complete?(): void; cancel?(): void },
-): void {
-  camera.flyToBoundingSphere(new BoundingSphere(target, 0), {
-    offset,
-    easingFunction: EasingFunction.CUBIC_IN_OUT,
-    ...flight,
-  });
 }
 
 /** Looks straight down. It stays where it is, except over a pole, round which half of the Earth is upside down. */
@@ -104,7 +90,10 @@ export class MissionCamera {
   /** Moves over the pad at the present height. */
   preview({ site }: Mission): void {
     const rangeM = Math.max(NEAR_RANGE_M, this.#viewer.camera.positionCartographic.height);
-    flyToLookAt(this.#viewer, site, new HeadingPitchRange(0, STRAIGHT_DOWN, rangeM), { duration: 0.8 });
+    flyBeside(this.#viewer, followPoint(this.#viewer.canvas), site, new HeadingPitchRange(0, STRAIGHT_DOWN, rangeM), {
+      duration: 0.8,
+      easingFunction: EasingFunction.CUBIC_IN_OUT,
+    });
   }
 
   /** Leaves the camera alone when somebody else has anchored it since. */

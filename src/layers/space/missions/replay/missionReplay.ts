@@ -1,14 +1,15 @@
-import { type BoundingSphere, HeadingPitchRange, Matrix4 } from '@cesium/engine';
+import { type BoundingSphere, EasingFunction, HeadingPitchRange, Matrix4 } from '@cesium/engine';
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../../lib/lifetime.ts';
+import { flyBeside, followPoint, keepFromPanels } from '../../../../overlay/camera/freeView.ts';
 import { protectFlight } from '../../../../overlay/camera/globeGesture.ts';
 import { takeCamera } from '../../../../overlay/camera/takeCamera.ts';
 import type { ContactSonar } from '../../../../overlay/world/overlayStage.ts';
 import { samplePath } from '../geometry/paths.ts';
 import type { LaunchRecord } from '../launchRecord.ts';
 import type { MissionFlight } from '../mission.ts';
-import { flyNorthUp, flyToLookAt } from '../missionCamera.ts';
+import { flyNorthUp } from '../missionCamera.ts';
 import {
   ascentCameraView,
   nextChaseHeading,
@@ -42,6 +43,7 @@ export class MissionReplay {
   readonly #options: MissionReplayOptions;
   readonly #lifetime = new Lifetime();
   readonly #orbitFrame: BoundingSphere;
+  readonly #keepInSight: () => void;
   #heading: number;
   #hasArrived = false;
   #lastFrameMs: number;
@@ -62,8 +64,11 @@ export class MissionReplay {
     this.#lifetime.add(protectFlight());
     this.#lifetime.add(listenToScene(viewer.scene.preUpdate, 'mission replay', () => this.#chase()));
     this.#lifetime.add(listenToScene(viewer.scene.postRender, 'mission vehicle', showVehicle));
-    flyToLookAt(viewer, flight.ascentPath[0]!, new HeadingPitchRange(this.#heading, PAD_VIEW.pitch, PAD_VIEW.rangeM), {
+    this.#keepInSight = keepFromPanels(viewer);
+    const padView = new HeadingPitchRange(this.#heading, PAD_VIEW.pitch, PAD_VIEW.rangeM);
+    flyBeside(viewer, followPoint(viewer.canvas), flight.ascentPath[0]!, padView, {
       duration: 1.4,
+      easingFunction: EasingFunction.CUBIC_IN_OUT,
       complete: () => {
         this.#hasArrived = true;
       },
@@ -115,6 +120,7 @@ export class MissionReplay {
       const { pitch, rangeM } = ascentCameraView(position);
       this.#heading = nextChaseHeading(this.#heading, this.#path, progress, frameMs);
       camera.lookAt(position, new HeadingPitchRange(this.#heading, pitch, rangeM));
+      this.#keepInSight();
     }
     if (isOver) this.finish();
   }
