@@ -33,6 +33,7 @@ const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
   // The tapes beside the horizon, on which all traffic is. Their own boxes have no height.
   '.rim-scale',
   '.rim > .value',
+  '#cockpit-route-direction',
   '.cockpit-help',
 ] as const;
 const ANY_OCCLUDER = WORLD_OVERLAY_OCCLUDER_SELECTORS.join();
