@@ -115,6 +115,6 @@ test('on a phone held sideways a long popover scrolls above the buttons', async 
   popover.insertAdjacentHTML('beforeend', '<div style="height: 436px"></div>');
   await userEvent.click(byId('cockpit-display-toggle-btn'));
   await expect.poll(() => findCollisions([popover, byId('view-switcher')])).toEqual([]);
-  expect(popover.clientHeight).toBeGreaterThan(120);
+  await expect.poll(() => popover.clientHeight).toBeGreaterThan(120); // once the layout has settled
   expect(popover.scrollHeight).toBeGreaterThan(436);
 });
