@@ -4,7 +4,7 @@ import { defineConfig } from 'vitest/config';
 import { findBrowser } from './scripts/browser.mjs';
 
 // Without a graphics card the processor draws every globe: more of them at once would starve each other.
-const MAX_GLOBES = Math.max(1, Math.floor((availableParallelism() * 3) / 8));
+const MAX_GLOBES = Math.max(1, Math.floor(availableParallelism() / 2));
 const patience = { setupFiles: ['scripts/patience.ts'], expect: { poll: { timeout: 20_000 } } };
 
 export default defineConfig({
