@@ -4,7 +4,9 @@ import { defineConfig } from 'vitest/config';
 import { findBrowser } from './scripts/browser.mjs';
 
 // Without a graphics card the processor draws every globe: more of them at once would starve each other.
-const MAX_GLOBES = Math.max(1, Math.floor(availableParallelism() / 2));
+// Journeys have been steady with one more.
+const MAX_GLOBES = Math.max(1, Math.floor((availableParallelism() * 3) / 8));
+const MAX_JOURNEYS = Math.max(1, Math.floor(availableParallelism() / 2));
 const patience = { setupFiles: ['scripts/patience.ts'], expect: { poll: { timeout: 20_000 } } };
 
 export default defineConfig({
@@ -65,7 +67,7 @@ export default defineConfig({
           environment: 'node',
           testTimeout: 300_000,
           hookTimeout: 300_000,
-          maxWorkers: MAX_GLOBES,
+          maxWorkers: MAX_JOURNEYS,
           // Journeys of one worker share a simulated Earth: its painters take seconds to learn it.
           isolate: false,
           // Vitest demands it of projects with different numbers of workers.

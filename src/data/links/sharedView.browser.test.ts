@@ -154,7 +154,8 @@ test('whoever takes the globe while a shared view comes back keeps it', { timeou
   expect(page.mapStack()).toBe('esri-imagery');
   expect(page.manager.isEnabled('earthquakes')).toBe(true);
   await vi.waitFor(() => expect(addressed()).toMatchObject({ mapStack: 'esri-imagery' }));
-  expect(addressed()!.alt).toBeGreaterThan(height / 2);
+  // The link leads down to 900 m. How far a flight gets before the wheel ends it depends on the length of a frame.
+  expect(addressed()!.alt).toBeGreaterThan(100_000);
 });
 
 test('a follow waits for its own layer, but not for one whose feed hangs', { timeout: 120_000 }, async () => {
