@@ -3,6 +3,7 @@ import Pbf from 'pbf';
 import { expect, test, vi } from 'vitest';
 import { encode } from '../../world/drawing/vectorTile.ts';
 import { serveFeed } from '../testing/serveFeed.ts';
+import { MINUTE_MS } from '../upstream/upstream.ts';
 import { mapillary } from './mapillary.ts';
 
 const TILE = '/api/mapillary/tiles/coverage/14/1/2';
@@ -31,6 +32,21 @@ test.each([
   const response = await call(TILE);
   const body = await response.text();
   expect([response.status, body.includes(text), body.includes('secret')]).toEqual([expected, true, false]);
+});
+
+test.each([
+  [429, ''],
+  [403, '{"error":{"message":"Limit reached","code":4}}'],
+])('asks for no tile for a while once the allowance is spent, said by %d', async (status, answer) => {
+  let ms = Date.now();
+  const fetchImpl = vi.fn<typeof fetch>(async () => new Response(answer, { status }));
+  const call = serveFeed(mapillary, { fetchImpl, env, now: () => ms });
+  await call(TILE);
+  const next = await call('/api/mapillary/tiles/coverage/14/1/3');
+  expect([next.status, next.headers.get('retry-after'), fetchImpl.mock.calls.length]).toEqual([429, '900', 1]);
+  ms += 15 * MINUTE_MS;
+  await call(TILE);
+  expect(fetchImpl).toHaveBeenCalledTimes(2);
 });
 
 test('says that it has no token', async () => {

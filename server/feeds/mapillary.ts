@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import Pbf from 'pbf';
 import { HttpError } from '../http/httpError.ts';
 import { busyPause } from '../upstream/refusals.ts';
-import { DAY_MS, SECOND_MS, STALE_MS, type UpstreamAnswer } from '../upstream/upstream.ts';
+import { DAY_MS, MINUTE_MS, type Refusal, SECOND_MS, STALE_MS, type UpstreamAnswer } from '../upstream/upstream.ts';
 import { UpstreamError } from '../upstream/upstreamError.ts';
 import type { Feed } from './feed.ts';
 
@@ -13,6 +13,8 @@ const DRAWN_LAYERS = ['overview', 'sequence'];
 
 /** In the body of an error. The status doesn't tell them apart: a spent allowance can come as 403, a bad token as 500. */
 const ERROR_CODES = { spentAllowance: 4, badToken: 190 };
+/** Nobody says when the day's allowance comes back, and who goes on asking may be shut out. */
+const SPENT_PAUSE_MS = 15 * MINUTE_MS;
 
 /** Where Mapillary has street-level photographs, as vector tiles. Its daily allowance is small, so they are kept. */
 export const mapillary: Feed = ({ settings, upstream }) => [
@@ -37,7 +39,7 @@ export const mapillary: Feed = ({ settings, upstream }) => [
           timeLimitMs: 25 * SECOND_MS,
           maxBytes: 32 * 1024 ** 2,
           accept: [400, 401, 403, 404, 500],
-          pauseAfter: busyPause,
+          pauseAfter,
           freshMs: DAY_MS,
           staleMs: STALE_MS.steady,
           disk: true,
@@ -56,12 +58,17 @@ function readTile(path: string): string {
   throw new HttpError(400, 'Coverage tiles exist for the zoom levels 0 to 5 and 11 to 14.');
 }
 
+function pauseAfter(refusal: Refusal): number {
+  return refusal.status === 429 ? (refusal.retryAfterMs ?? SPENT_PAUSE_MS) : busyPause(refusal);
+}
+
 function readCoverage({ status, bytes, text }: UpstreamAnswer): Uint8Array<ArrayBuffer> {
   if (status === 404) return new Uint8Array();
   if (status < 400) return keepDrawnLayers(bytes);
   const code = Number(/"code":\s*(\d+)/.exec(text())?.[1]);
   if (code === ERROR_CODES.spentAllowance) {
-    throw new UpstreamError('refused', 'The allowance for Mapillary is spent for now.', { status: 429 });
+    const refusal = { status: 429, retryAfterMs: SPENT_PAUSE_MS };
+    throw new UpstreamError('refused', 'The allowance for Mapillary is spent for now.', refusal);
   }
   throw new UpstreamError('failed', `Mapillary answered ${status}.`, {
     status: code === ERROR_CODES.badToken ? 401 : status,

@@ -68,8 +68,12 @@ export function createUpstream({
           if (call.disk) disk?.write(key, answer);
           return copy;
         } catch (cause) {
-          if (cause instanceof UpstreamError) throw cause;
-          throw new UpstreamError('unreadable', `${title} sent something unexpected.`, { cause });
+          if (!(cause instanceof UpstreamError)) {
+            throw new UpstreamError('unreadable', `${title} sent something unexpected.`, { cause });
+          }
+          // Some services ask for a rest only in the body.
+          if (cause.retryAfterMs) gates.find(call.url).pause(cause.retryAfterMs, cause.status);
+          throw cause;
         }
       },
     });

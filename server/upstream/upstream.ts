@@ -65,7 +65,10 @@ export interface UpstreamAnswer {
 }
 
 export interface UpstreamCall<T> extends Omit<UpstreamRequest, 'signal'>, Keeping {
-  /** Turns the answer into our own shape. What it throws counts as a failure of the service. */
+  /**
+   * Turns the answer into our own shape. What it throws counts as a failure of the service; an `UpstreamError` with
+   * `retryAfterMs` also pauses the whole service.
+   */
   readonly read: (answer: UpstreamAnswer) => T | Promise<T>;
   /** The cache key; by default method, URL, headers and body. Set it when these contain a short-lived token. */
   readonly key?: string;
