@@ -106,6 +106,10 @@ test('follows the clock, hides without a frame, and keeps the last one when the 
   drawn.fails = true;
   await clock.latest();
   expect(summary()).toMatchObject({ shownTime: TIMES[0], status: 'Frame unavailable; previous observation retained' });
+  await clock.setTarget('2026-05-01T12:55:00Z');
+  expect(layer.getStats()).toMatchObject({ error: null, statusMessage: noFrame });
+  drawn.fails = false;
+  await clock.latest();
   answer = () => new Response(null, { status: 502 });
   expect(await layer.update(viewer, { signal: null })).toBe(true);
   expect(layer.getStats()).toMatchObject({ count: 1, error: 'Weather HTTP 502' });

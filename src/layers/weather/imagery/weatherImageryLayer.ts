@@ -81,6 +81,7 @@ export function createWeatherImageryLayer({
     async apply(time, { signal }) {
       if (time) return showFrame(time, signal);
       frameRequest.cancel();
+      frameError = null; // it told of another moment
       on?.renderer.setHidden(true);
       links.notify();
       return true;
