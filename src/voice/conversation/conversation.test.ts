@@ -3,6 +3,8 @@ import { TOOL_TEXT_IS_DATA } from '../../../contract/voice.ts';
 import { pause } from '../../lib/abort.ts';
 import type { RunAction } from '../session/sessionEvents.ts';
 import { called, created, done, speechStarted, testVoice } from '../testing/testVoice.ts';
+import { EMPTY_VOICE_CARD, reduceVoiceCard } from '../widget/cardState.ts';
+import { voiceCardView } from '../widget/cardView.ts';
 import { toolFollowUpInstructions } from './followUp.ts';
 
 const slow = (ms: number) =>
@@ -68,11 +70,23 @@ test('speech cancels a running tool: the model is told, and not asked to answer'
 });
 
 test('a typed command cancels a running tool, whose failure is not spoken after the answer', async () => {
-  const { voice, hear, outputs, responseRequests } = await connected({ runner: slow(5000) });
+  const { voice, hear, outputs, responseRequests, events } = await connected({ runner: slow(5000) });
   await hear(created('r1'), ...called('r1', 'fly_route'), done('r1'));
   voice.sendTextCommand('Stop');
   await hear(created('r2'), done('r2'));
   expect(outputs()).toMatchObject([{ ok: false, tool: 'fly_route' }]);
+  expect(responseRequests()).toEqual([{ type: 'response.create' }]);
+  const card = voiceCardView(events.reduce(reduceVoiceCard, EMPTY_VOICE_CARD));
+  expect(card).toMatchObject({ busy: false, steps: [{ status: 'cancelled' }] });
+});
+
+test('a command typed while a screenshot for the older one is taken is answered alone', async () => {
+  const runner = async (action: string) => ({ ok: true, action, scene: { basemap: { viewScale: 'local' } } });
+  const { voice, hear, responseRequests } = await connected({ runner, captureMs: 500 });
+  await hear(created('r1'), ...called('r1', 'get_entity_context'), done('r1'));
+  voice.sendTextCommand('Stop');
+  await vi.advanceTimersByTimeAsync(500);
+  await hear(created('r2'), done('r2'));
   expect(responseRequests()).toEqual([{ type: 'response.create' }]);
 });
 
@@ -95,7 +109,7 @@ test('a result that is too long for the connection is a failure that the model h
   };
   await hear(created('r1'), ...called('r1', 'vessels_in_area'), done('r1'));
   expect(outputs()).toMatchObject([{ ok: false, error: expect.stringContaining('too long') }]);
-  expect(responseRequests()).toHaveLength(1);
+  expect(responseRequests()).toMatchObject([{ response: { instructions: expect.stringContaining('it failed') } }]);
 });
 
 test("a typed command waits for the running response, and refuses that one's further calls", async () => {

@@ -59,18 +59,21 @@ export class ToolCalls {
     const result = await this.#run(call, args, origin);
     if (!connection.isOpen(channel)) return;
     diagnostics.debugLog('tool.result', { name, callId: idOf(call), result });
-    const wasSent = this.#sendToolOutput(call, result);
+    const output = this.#sendToolOutput(call, result);
     if (isRadioPlaybackStart(result) && !result.radioPlaybackRequested && !result.radioPlaybackSuppressed) {
       return this.#voice.stop();
     }
 
     // After a newer command the model answers that one.
-    if (wasSent && responses.userTurns === userTurns) {
+    const isNewest = () => responses.userTurns === userTurns;
+    if (output && isNewest()) {
       await viewport
-        .sendVisualContextIfUseful(result)
+        .sendVisualContextIfUseful(output)
         .catch((error) => diagnostics.debugLog('viewport_context.failed', { error: messageOf(error) }));
       if (!connection.isOpen(channel) || this.isBusy) return;
-      responses.queueResponseCreate(toolFollowUpInstructions(radio.pendingRadioPlaybackResult ?? result, args));
+      if (isNewest()) {
+        responses.queueResponseCreate(toolFollowUpInstructions(radio.pendingRadioPlaybackResult ?? output, args));
+      }
     }
     if (!this.isBusy) this.#voice.setStatus('listening', 'Ask or command');
   }
@@ -131,9 +134,10 @@ export class ToolCalls {
     return result;
   }
 
-  #sendToolOutput(call: FunctionCall, result: ToolOutput): boolean {
+  /** Returns what the model was told, if anything. */
+  #sendToolOutput(call: FunctionCall, result: ToolOutput): ToolOutput | null {
     const callId = idOf(call);
-    if (!callId) return false;
+    if (!callId) return null;
     const send = (output: ToolOutput) =>
       this.#voice.connection.sendRealtimeEvent(
         {
@@ -143,7 +147,8 @@ export class ToolCalls {
         'client.function_call_output',
       );
     // The browser refuses long messages. Without any output the model would wait and stay silent.
-    return send(result) || send({ ok: false, tool: call.name, error: TOO_LONG });
+    const refusal = { ok: false, tool: call.name, error: TOO_LONG };
+    return send(result) ? result : send(refusal) ? refusal : null;
   }
 }
 

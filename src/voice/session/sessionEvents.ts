@@ -51,5 +51,6 @@ export type VoiceSessionEvent =
   | ({ readonly type: 'action-call'; readonly arguments: ToolArguments } & OfCall)
   | ({ readonly type: 'progress' } & ProgressReport & OfCall)
   | ({ readonly type: 'action-result'; readonly result: ToolOutput } & OfCall)
+  | ({ readonly type: 'action-cancelled' } & OfCall)
   | { readonly type: 'turn-metrics'; readonly span: TurnSpan }
   | { readonly type: 'disposed' };

@@ -101,7 +101,7 @@ export class VoiceSession<Adapter extends VoiceAdapter = VoiceAdapter> {
     this.adapter.stop({ removeUi: true });
   }
 
-  /** A cancelled call fails with "Voice action cancelled", and listeners hear no result of it. */
+  /** A cancelled call fails with "Voice action cancelled", and listeners hear that instead of a result. */
   readonly runAction: RunAction = async (name, args, options = {}) => {
     const { callId } = options;
     const signal = joinSignals(this.#calls.signal, options.signal)!;
@@ -124,7 +124,10 @@ export class VoiceSession<Adapter extends VoiceAdapter = VoiceAdapter> {
       this.#emit({ type: 'action-result', name, callId, result });
       return result;
     } catch (error) {
-      if (!isCurrent()) throw cancellation();
+      if (!isCurrent()) {
+        this.#emit({ type: 'action-cancelled', name, callId });
+        throw cancellation();
+      }
       this.#emit({ type: 'action-result', name, callId, result: { ok: false, error: messageOf(error) } });
       throw error;
     }

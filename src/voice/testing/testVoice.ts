@@ -1,4 +1,5 @@
 import { onTestFinished, vi } from 'vitest';
+import { pause } from '../../lib/abort.ts';
 import type { SharedRadio } from '../radio/radioHandoff.ts';
 import { createRealtimeBackend } from '../realtime/backend.ts';
 import type { CallMedia } from '../realtime/callMedia.ts';
@@ -42,6 +43,8 @@ interface TestVoiceOptions {
   /** The browser's prompt for the microphone. */
   prompt?: () => Promise<unknown>;
   radioLayer?: SharedRadio;
+  /** How long a screenshot takes. */
+  captureMs?: number;
 }
 
 /** The real session and controller, over a call whose far end the test plays. Timers are fake. */
@@ -50,6 +53,7 @@ export function testVoice({
   token = () => Response.json({ value: SECRET, expires_at: Date.now() / 1000 + 600 }),
   prompt = async () => {},
   radioLayer,
+  captureMs = 0,
 }: TestVoiceOptions = {}) {
   vi.useFakeTimers();
   const peer = new TestPeer();
@@ -69,7 +73,10 @@ export function testVoice({
   const events: VoiceSessionEvent[] = [];
   const ui = { bars: [], showStatus: vi.fn(), showSpeaker() {}, showInput() {}, showTier() {}, showCost: vi.fn() };
   const notify = vi.fn();
-  const capture = async () => ({ dataUrl: 'data:image/jpeg;base64,AAAA', rect: null });
+  const capture = async () => {
+    if (captureMs) await pause(captureMs);
+    return { dataUrl: 'data:image/jpeg;base64,AAAA', rect: null };
+  };
   const session = new VoiceSession({
     runner,
     createAdapter: (context) =>

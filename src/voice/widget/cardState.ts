@@ -76,6 +76,8 @@ export function reduceVoiceCard(state: VoiceCardState, event: VoiceCardEvent): V
       return withStep(state, runningStep(state, event), { detail: progressStepLabel(event.step, event.label) });
     case 'action-result':
       return withResult(state, event);
+    case 'action-cancelled':
+      return withStep(state, runningStep(state, event), { status: 'cancelled', detail: '' });
     case 'outline':
       return withOutline(state, event);
     default:

@@ -36,6 +36,7 @@ export class PointerReticle {
         else this.#runningCalls.add(event.callId ?? event.name);
         break;
       case 'action-result':
+      case 'action-cancelled':
         this.#runningCalls.delete(event.callId ?? event.name);
         break;
       case 'completion':
