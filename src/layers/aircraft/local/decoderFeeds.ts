@@ -160,8 +160,9 @@ export function createDecoderFeedPoller({ fetchImpl, now = () => Date.now() }: D
   return Object.freeze({
     start(): void {
       if (state.polling) return;
+      const { signal } = request.start();
       publish({ polling: true });
-      void poll(request.start().signal);
+      void poll(signal);
     },
     stop,
     /** Asks once whether there are decoders, unless that is known. Never rejects. */

@@ -25,7 +25,7 @@ test('merges by address, keeps unofficial ones apart, and forgets a band after a
   expect([mergeLocalAircraft(records, memory, 62_000), memory.size]).toEqual([[], 0]);
 });
 
-test('the poller shifts times to our clock, lets records age while the server is away, and rests when stopped', async () => {
+test('the poller shifts times to our clock, lets records age while the server is away, and rests when stopped, be it at once', async () => {
   vi.useFakeTimers({ now: 100_000 });
   const feeds = [feed('1090', 'live'), feed('978', 'invalid')];
   const fetchImpl = vi
@@ -46,6 +46,8 @@ test('the poller shifts times to our clock, lets records age while the server is
   expect(poller.getState()).toMatchObject({ polling: true, records: [] });
   poller.stop();
   fetchImpl.mockClear();
+  poller.subscribe(({ polling }) => polling && poller.stop());
+  poller.start();
   await vi.advanceTimersByTimeAsync(5_000);
   expect(fetchImpl).not.toHaveBeenCalled();
 });
