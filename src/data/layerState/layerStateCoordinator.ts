@@ -120,7 +120,7 @@ export class LayerStateCoordinator {
       readCreatedAtMs: () => this.#shareCreatedAtMs,
       onStatus: (status) => {
         if (status.classification !== 'pending') this.#endModeFollow();
-        attempt(() => options.onTrackingRestoreStatus?.(status));
+        tell(() => options.onTrackingRestoreStatus?.(status));
       },
       now: options.now ?? Date.now,
       setTimer: options.setTimer ?? setTimeout,
@@ -358,7 +358,7 @@ export class LayerStateCoordinator {
     this.#hasOwnChanges = true;
     const text = serializeStoredLayerState(state);
     if (this.#storage.read(LAYER_STATE_STORAGE_KEY) !== text && !this.#storage.write(LAYER_STATE_STORAGE_KEY, text)) {
-      attempt(() => this.#options.onSaveFailed?.());
+      tell(() => this.#options.onSaveFailed?.());
     }
     this.#replaceState(state);
   }
@@ -371,15 +371,15 @@ export class LayerStateCoordinator {
 
   #notify(): void {
     if (this.#destroyed) return;
-    attempt(() => this.#options.onDurableStateChange?.(this.getDurableState()));
-    attempt(() => this.#options.shownMode?.keepLayers(this.getDurableState()));
+    tell(() => this.#options.onDurableStateChange?.(this.getDurableState()));
+    tell(() => this.#options.shownMode?.keepLayers(this.getDurableState()));
   }
 }
 
 /** A listener's fault is its own. */
-function attempt(tell: () => void): void {
+function tell(listener: () => void): void {
   try {
-    tell();
+    listener();
   } catch (error) {
     console.error('[Data] layer state listener error:', error);
   }

@@ -103,23 +103,23 @@ export class NavigationCoordinator implements Navigation {
   }: ReleaseOptions = {}): boolean {
     const { viewer, interruptCameraMotion, stopOrbit } = this.#options;
     const layers = this.#tracking;
-    const hadSubject = attempt(() =>
+    const hadSubject = attemptOrWarn(() =>
       layers['military-awareness']?.releaseCameraOwnership?.({ preserveVesselSelection, origin }),
     );
     if (hadSubject === undefined) {
-      attempt(() => layers.flights?.stopTracking?.({ origin }));
-      attempt(() => layers.military?.stopTracking?.({ origin }));
-      if (!preserveVesselSelection) attempt(() => layers['ais-live-vessels']?.clearSelection?.());
+      attemptOrWarn(() => layers.flights?.stopTracking?.({ origin }));
+      attemptOrWarn(() => layers.military?.stopTracking?.({ origin }));
+      if (!preserveVesselSelection) attemptOrWarn(() => layers['ais-live-vessels']?.clearSelection?.());
     }
-    attempt(() => layers.satellites?.stopTracking?.({ origin }));
-    attempt(() => layers['rocket-launches']?.releaseCameraOwnership?.());
+    attemptOrWarn(() => layers.satellites?.stopTracking?.({ origin }));
+    attemptOrWarn(() => layers['rocket-launches']?.releaseCameraOwnership?.());
 
     viewer.trackedEntity = undefined;
     interruptCameraMotion?.('explicit-navigation');
     stopOrbit?.();
     freeCamera();
     if (!preserveCameraFlight) viewer.camera.cancelFlight();
-    attempt(() => viewer.camera.lookAtTransform(Matrix4.IDENTITY));
+    attemptOrWarn(() => viewer.camera.lookAtTransform(Matrix4.IDENTITY));
     return hadSubject === true;
   }
 
@@ -211,7 +211,7 @@ export class NavigationCoordinator implements Navigation {
     const origin = 'tool';
     const cleared = cancelShareSelection?.() === true;
     for (const { layerId } of FOLLOWED_LAYERS) {
-      attempt(() =>
+      attemptOrWarn(() =>
         this.#tracking[layerId]?.cancelPendingTrackingRestore?.({
           origin,
           reason: 'superseded-by-explicit-navigation',
@@ -221,14 +221,14 @@ export class NavigationCoordinator implements Navigation {
     if (cleared) return;
     // A follow that is kept but never began would otherwise come back at the next visit.
     for (const { layerId, optionKey } of FOLLOWED_LAYERS) {
-      if (!attempt(() => this.#tracking[layerId]?.getTrackedInfo?.()))
+      if (!attemptOrWarn(() => this.#tracking[layerId]?.getTrackedInfo?.()))
         getDataManager?.()?.setLayerParams(layerId, { [optionKey]: null }, { origin });
     }
   }
 }
 
 /** A failing layer must not keep the others from letting go of the camera. */
-function attempt<T>(action: () => T): T | undefined {
+function attemptOrWarn<T>(action: () => T): T | undefined {
   try {
     return action();
   } catch (error) {
