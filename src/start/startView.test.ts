@@ -8,7 +8,7 @@ type Phase = 'shown' | 'awaited' | 'missing';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-/** A flight over a map whose finest pictures are as wide as `pictureM` of ground for each pixel of the screen's height. */
+/** A flight over a map whose finest pictures match the screen pixel for pixel from `finestHeightM` up. */
 function startFlight(phase: Phase, finestHeightM = 0) {
   const heights: number[] = [];
   const sky = { phase, finestHeightM, takeCamera: () => {} };

@@ -40,7 +40,7 @@ export function createBhoteKoshiEventLayer({
   let shell: LayerShellServices | null = null;
   let director: SceneController | null = null;
   let leaveSceneClock: (() => void) | undefined;
-  let leaveMediaToken = () => {};
+  let leaveMediaSignal = () => {};
 
   async function open(viewer: GlobeViewer, lifetime: Lifetime, signal: AbortSignal): Promise<FloodStory> {
     const [{ FloodStory }, loaded] = await Promise.all([import('./floodStory.ts'), pack ?? eventLoader({ signal })]);
@@ -68,7 +68,7 @@ export function createBhoteKoshiEventLayer({
   async function disable(): Promise<void> {
     on?.destroy();
     on = story = null;
-    leaveMediaToken();
+    leaveMediaSignal();
     state = new StoryState();
     try {
       await mapHold?.release();
@@ -80,8 +80,8 @@ export function createBhoteKoshiEventLayer({
   function setSceneMediaPlayback(playback?: SceneMediaPlayback): void {
     const signal = playback?.signal;
     const stop = () => setSceneMediaPlayback();
-    leaveMediaToken();
-    leaveMediaToken = () => signal?.removeEventListener('abort', stop);
+    leaveMediaSignal();
+    leaveMediaSignal = () => signal?.removeEventListener('abort', stop);
     signal?.addEventListener('abort', stop);
     state.mediaPlayback = playback ?? null;
     story?.media.reset();
