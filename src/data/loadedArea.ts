@@ -1,5 +1,4 @@
-import type { Box } from '../../contract/geo.ts';
-import { destinationOf, haversineKm, type LatLon } from '../../contract/geo.ts';
+import { type Box, destinationOf, haversineKm, type LatLon } from '../../contract/geo.ts';
 
 export interface Circle extends LatLon {
   readonly radiusKm: number;

@@ -1,5 +1,4 @@
-import type { LayerCatalog } from '../catalog/layerCatalog.ts';
-import { resolveControlLayers } from '../catalog/layerCatalog.ts';
+import { type LayerCatalog, resolveControlLayers } from '../catalog/layerCatalog.ts';
 import type { PlaceSearch } from '../places/search/placeSearch.ts';
 import { Controls } from '../ui/shell/controls.ts';
 import type { StageInput } from './application.ts';

@@ -11,8 +11,7 @@ import {
   type Rectangle,
   RectangleGeometry,
 } from '@cesium/engine';
-import type { Box } from '../../../contract/geo.ts';
-import { radians } from '../../../contract/geo.ts';
+import { type Box, radians } from '../../../contract/geo.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';

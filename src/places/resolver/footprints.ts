@@ -1,7 +1,6 @@
 /** Chooses among the polygons that the map has around a point. */
 
-import type { LatLon, LonLat } from '../../../contract/geo.ts';
-import { METRES_PER_DEGREE } from '../../../contract/geo.ts';
+import { type LatLon, type LonLat, METRES_PER_DEGREE } from '../../../contract/geo.ts';
 import type { LowHighBox } from '../../../contract/places.ts';
 import type { LonLatRing } from '../../../contract/rings.ts';
 import type { AreaFeature } from '../../app/serverClient/areaFeatures.ts';

@@ -1,6 +1,7 @@
+/** Readers for arguments that nobody has checked. */
+
 import { safeNumber } from '../../../contract/values.ts';
 import { clamp } from '../../lib/clamp.ts';
-/** Readers for arguments that nobody has checked. */
 
 export function textOf(value: unknown): string {
   return String(value ?? '').trim();

@@ -1,6 +1,5 @@
 import { Math as CesiumMath, Rectangle } from '@cesium/engine';
-import type { Box } from '../../../../contract/geo.ts';
-import { degrees, wrapLongitude } from '../../../../contract/geo.ts';
+import { type Box, degrees, wrapLongitude } from '../../../../contract/geo.ts';
 
 export interface FirmsLevel {
   readonly id: string;

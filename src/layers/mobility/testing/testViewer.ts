@@ -13,8 +13,7 @@ import {
 import { createSurfaceServices } from '../../../app/ground/surfaceServices.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
-import type { GlobeClick, GlobeClickListener } from '../../../overlay/picking/globeClicks.ts';
-import { globeClicks } from '../../../overlay/picking/globeClicks.ts';
+import { type GlobeClick, type GlobeClickListener, globeClicks } from '../../../overlay/picking/globeClicks.ts';
 
 /** A viewer that draws nothing, with a real camera and real collections, for tests in Node. */
 export function createTestViewer() {

@@ -1,6 +1,7 @@
 /** Turns the `area` and `location` arguments into boxes, circles and points. */
-import type { Box } from '../../../../contract/geo.ts';
+
 import {
+  type Box,
   degrees,
   EARTH_RADIUS_KM,
   haversineKm,

@@ -1,5 +1,4 @@
-import type { Box } from '../../../../../contract/geo.ts';
-import { type LatLon, radians } from '../../../../../contract/geo.ts';
+import { type Box, type LatLon, radians } from '../../../../../contract/geo.ts';
 
 export const MAX_IMAGERY_BOX_KM = 1000;
 /** Where Web Mercator ends. */
