@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs';
+
 /** The server's log. Keys, URL queries and passwords in URLs are removed from every line. */
 export interface Log {
   info(text: string): void;
@@ -6,6 +8,9 @@ export interface Log {
   /** Removes these secrets from all later lines. */
   hide(secrets: readonly string[]): void;
 }
+
+const STDOUT = 1;
+const MAX_WAITING_CHARS = 64 * 1024;
 
 export function createLog(write: (line: string) => void = console.log): Log {
   const hidden = new Set<string>();
@@ -23,6 +28,32 @@ export function createLog(write: (line: string) => void = console.log): Log {
     hide(secrets) {
       for (const secret of secrets) if (secret) hidden.add(secret);
     },
+  };
+}
+
+/**
+ * Writes lines from another thread. `console.log` would stop the whole server for as long as the terminal stands still
+ * (Ctrl+S). What such a terminal can't take any more is dropped.
+ */
+export function createTerminalWriter(): (line: string) => void {
+  let waiting = '';
+  let isWriting = false;
+
+  function writeWaiting(): void {
+    if (isWriting || !waiting) return;
+    isWriting = true;
+    const text = waiting;
+    waiting = '';
+    // A terminal that is gone or full costs these lines, and perhaps not the next.
+    writeFile(STDOUT, text, () => {
+      isWriting = false;
+      writeWaiting();
+    });
+  }
+
+  return (line) => {
+    if (waiting.length < MAX_WAITING_CHARS) waiting += `${line}\n`;
+    writeWaiting();
   };
 }
 

@@ -4,7 +4,7 @@ import { PROVIDER_KEYS, type ProviderKeyName } from '../contract/keySetupCore.ts
 import { messageOf } from '../contract/messageOf.ts';
 import { PAGE_ADDRESSES } from '../contract/pageAddresses.ts';
 import { readEnvText } from './files/readEnvText.ts';
-import { createLog } from './log.ts';
+import { createLog, createTerminalWriter } from './log.ts';
 import { OUTSIDE_PACKS } from './packs/index.ts';
 import { readSettings, type Settings } from './settings.ts';
 import { startServer } from './startServer.ts';
@@ -15,7 +15,7 @@ No outside service answers, so the globe shows its built-in map and few layers h
 const MAX_WAIT_MS = 10_000;
 
 const dev = process.argv.includes('--dev');
-const log = createLog();
+const log = createLog(createTerminalWriter());
 
 try {
   const settings = readSettings(process.env, join(import.meta.dirname, '..', '.env'));

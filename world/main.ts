@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createLog, createTerminalWriter } from '../server/log.ts';
 import { OUTSIDE_PACKS } from '../server/packs/index.ts';
 import { readSettings } from '../server/settings.ts';
 import { startServer } from '../server/startServer.ts';
@@ -22,7 +23,11 @@ const settings = readSettings(
   { ...world.settings, ...given, ZLM_CACHE_FOLDER: join(folder, 'cache') },
   join(folder, '.env'),
 );
-const server = await startServer(settings, { dev: process.argv.includes('--dev'), packs: OUTSIDE_PACKS });
+const server = await startServer(settings, {
+  dev: process.argv.includes('--dev'),
+  packs: OUTSIDE_PACKS,
+  log: createLog(createTerminalWriter()),
+});
 
 console.log(`Zelmora runs at ${server.url}, over a simulated Earth at ${world.url}
 

@@ -130,6 +130,14 @@ test.each<[string, string, () => Promise<Response>, number, object]>([
   expect(JSON.parse(text)).toMatchObject(Object.fromEntries(expected));
 });
 
+test('logs an outage once, and every other failure', async () => {
+  const lines: string[] = [];
+  const fetchImpl = () => Promise.reject(new TypeError('fetch failed'));
+  const call = serveFeed(tides, { fetchImpl, writeLog: (line) => lines.push(line) });
+  for (const path of ['tides/7', 'tides/8', 'tides/9', 'nothing', 'nothing']) await call(`/api/${path}`);
+  expect(lines.map((line) => line.split(' ')[1])).toEqual(['/api/tides/7', '/api/nothing', '/api/nothing']);
+});
+
 test('a feed that can not be built leaves the others alone', async () => {
   const broken: Feed = () => {
     throw new Error('no');

@@ -7,6 +7,8 @@ import type { Log } from '../log.ts';
 import { type Settings, withSavedKeys } from '../settings.ts';
 import { type CacheNote, withCacheNotes, worstState } from '../upstream/cacheNotes.ts';
 import { createDeadline } from '../upstream/deadline.ts';
+import { MINUTE_MS } from '../upstream/upstream.ts';
+import { UpstreamError } from '../upstream/upstreamError.ts';
 import { checkCaller, checkHost } from './callers.ts';
 import { compress } from './compress.ts';
 import { answerError, HttpError } from './httpError.ts';
@@ -45,10 +47,13 @@ interface Generation {
 
 const DEFAULT_TIME_LIMIT_MS = 10_000;
 const SLOW_MS = 3_000;
+const OUTAGE_LOG_INTERVAL_MS = 10 * MINUTE_MS;
 
 export function createApplication({ settings, feeds, services, pages, log }: ApplicationOptions): Application {
   let current = build(settings);
   let isClosed = false;
+  /** When each failure of an outside service was last logged. */
+  const outages = new Map<string, number>();
 
   function build(settings: Settings): Generation {
     log.hide(Object.values(settings.keys));
@@ -96,11 +101,20 @@ export function createApplication({ settings, feeds, services, pages, log }: App
     if (cacheState && !response.headers.has('x-zlm-cache')) response.headers.set('x-zlm-cache', cacheState);
     const durationMs = Math.round(performance.now() - startedAt);
     const failure = problem ?? notes.find((note) => note.failure)?.failure;
-    // Not every call: writing to a terminal that stands still (Ctrl+S) stops the whole server once its buffer is full.
-    if (failure || response.status >= 400 || (isApi && durationMs >= SLOW_MS)) {
+    const isWorthALine = failure || response.status >= 400 || (isApi && durationMs >= SLOW_MS);
+    if (isWorthALine && !isKnownOutage(failure)) {
       log.problem(`${request.method} ${url.pathname.slice(0, 200)} ${response.status} ${durationMs} ms`, failure);
     }
     return response;
+  }
+
+  /** An outage fails dozens of calls a minute for the same reason, which would bury everything else in the log. */
+  function isKnownOutage(failure: unknown): boolean {
+    if (!(failure instanceof UpstreamError)) return false;
+    const now = performance.now();
+    const isKnown = now - (outages.get(failure.message) ?? Number.NEGATIVE_INFINITY) < OUTAGE_LOG_INTERVAL_MS;
+    if (!isKnown) outages.set(failure.message, now);
+    return isKnown;
   }
 
   async function callRoute(request: Request, url: URL, caller: Caller, notes: CacheNote[]): Promise<Response> {

@@ -15,17 +15,18 @@ export interface ServeFeedOptions {
   /** Settings and keys. */
   env?: Readonly<Record<string, string>>;
   now?: () => number;
+  writeLog?: (line: string) => void;
 }
 
 /** Runs feeds inside the real application, with an empty cache; call the result like `fetch('/api/…')`. */
 export function serveFeed(
   feed: Feed | readonly Feed[],
-  { fetchImpl, env = {}, now = () => Date.now() }: ServeFeedOptions,
+  { fetchImpl, env = {}, now = () => Date.now(), writeLog = () => {} }: ServeFeedOptions,
 ): (path: string, init?: RequestInit) => Promise<Response> {
   const folder = join(tmpdir(), `zelmora-${randomUUID()}`);
   const settings = readSettings(env, join(folder, '.env'));
   const ending = new AbortController();
-  const log = createLog(() => {});
+  const log = createLog(writeLog);
   const application = createApplication({
     settings,
     feeds: [feed].flat(),
