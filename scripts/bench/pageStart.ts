@@ -1,10 +1,14 @@
 // The time from opening the page until a view has all its tiles, next to the bare engine with the same map and view.
 // The bare engine is as it comes: it also draws the air behind the ground, which the page skips (engine/hiddenSky.ts).
+import { setTimeout } from 'node:timers/promises';
 import { median, printComparison, startComparison } from './comparison.ts';
 
 const ROUNDS = 5;
 /** Browsers under test draw with the processor, which takes minutes over a large window. */
 const WINDOW = { viewport: { width: 600, height: 400 } };
+
+/** The browser clears a closed page's graphics away in the background, which would slow the next start. */
+const SETTLE_MS = 1_000;
 
 /**
  * Both pages must end at the same view. Stopping at any loaded view would not do: a page that catches up with the
@@ -64,5 +68,6 @@ async function timeStart({ address, prepare, belowM }: { address: string; prepar
   await page.goto(new URL(address, journey.url).href);
   const ms = await page.evaluate<number>('whole');
   await page.context().close();
+  await setTimeout(SETTLE_MS);
   return ms;
 }

@@ -1,13 +1,15 @@
-import { Cartesian3, Math as EngineMath, SkyAtmosphere } from '@cesium/engine';
+import { Cartesian3, Math as EngineMath, SkyAtmosphere, SkyBox } from '@cesium/engine';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createTestGlobe } from './testing/testGlobe.ts';
 
-test('the air is left out only while the globe fills the view', () => {
-  const update = vi.spyOn(SkyAtmosphere.prototype as unknown as { update(): void }, 'update').mockReturnValue();
+test('air and stars are left out only while the globe fills the view', () => {
+  const updates = [SkyAtmosphere, SkyBox].map(({ prototype }) =>
+    vi.spyOn(prototype as unknown as { update(): void }, 'update').mockReturnValue(),
+  );
   const viewer = createTestGlobe({ width: 150, height: 100 });
   onTestFinished(() => {
     viewer.destroy();
-    update.mockRestore();
+    for (const update of updates) update.mockRestore();
   });
   viewer.useDefaultRenderLoop = false;
   const views = [
@@ -26,9 +28,9 @@ test('the air is left out only while the globe fills the view', () => {
       destination: Cartesian3.fromDegrees(10, 45, view.heightM),
       orientation: { pitch: EngineMath.toRadians(view.pitch), roll: EngineMath.toRadians(view.roll ?? 0) },
     });
-    update.mockClear();
+    for (const update of updates) update.mockClear();
     viewer.resize();
     viewer.scene.render();
-    expect({ ...view, drawn: update.mock.calls.length > 0 }).toEqual(view);
+    for (const { mock } of updates) expect({ ...view, drawn: mock.calls.length > 0 }).toEqual(view);
   }
 });

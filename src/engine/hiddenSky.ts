@@ -3,16 +3,22 @@ import { Cartesian3, PerspectiveFrustum, type Scene } from '@cesium/engine';
 /** A ball that lies inside the Earth everywhere, also at the poles and below the lowest land. */
 const INNER_RADIUS_M = 6_350_000;
 
+interface SkyPart {
+  update?(...args: unknown[]): unknown;
+}
+
 /**
  * The engine draws the air, a shell of 130,000 triangles, in every frame, also where the globe then covers all of it.
- * Without a graphics card that is two thirds of a frame. Here it is left out while no sky is in view.
+ * Without a graphics card that is two thirds of a frame. And before its first frame it loads the stars, which holds up
+ * the first map. Here the sky is left out while none of it is in view.
  */
 export function skipHiddenSky(scene: Scene): void {
-  const sky = scene.skyAtmosphere as { update?: (...args: unknown[]) => unknown } | undefined;
-  const update = sky?.update?.bind(sky);
-  if (!sky || !update) return;
-  // 3D tiles have gaps while they load, so only the globe is sure to cover the sky.
-  sky.update = (...args) => (scene.globe.show && seesOnlyGround(scene.camera) ? undefined : update(...args));
+  for (const part of [scene.skyAtmosphere, scene.skyBox, scene.sun, scene.moon] as (SkyPart | undefined)[]) {
+    const update = part?.update?.bind(part);
+    if (!part || !update) continue;
+    // 3D tiles have gaps while they load, so only the globe is sure to cover the sky.
+    part.update = (...args) => (scene.globe.show && seesOnlyGround(scene.camera) ? undefined : update(...args));
+  }
 }
 
 /** Whether the Earth fills all four corners of the view, and so all that lies between them. */

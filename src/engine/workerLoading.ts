@@ -9,6 +9,9 @@ interface UntypedProcessor {
 
 const { scheduleTask } = TaskProcessor.prototype;
 
+/** Started before their first task, each by its file's name. */
+const waiting = new Map<string, RetryingWorker>();
+
 /**
  * The engine loads each worker at its first task. If the file doesn't come just then, it waits for ever: the map stays
  * blurred and every frame is drawn. Harmless when called again.
@@ -16,9 +19,21 @@ const { scheduleTask } = TaskProcessor.prototype;
 export function mendWorkerLoading(): void {
   TaskProcessor.prototype.scheduleTask = function (...task) {
     const processor = this as unknown as UntypedProcessor;
-    processor._worker ??= new RetryingWorker(buildModuleUrl(`Workers/${processor._workerPath}.js`));
+    processor._worker ??= takeWorker(processor._workerPath);
     return scheduleTask.apply(this, task);
   };
+}
+
+/** The first view waits for the worker that shapes the ground: this loads it while the page is still being built. */
+export function startGroundWorker(): void {
+  const name = 'createVerticesFromQuantizedTerrainMesh';
+  waiting.set(name, takeWorker(name));
+}
+
+function takeWorker(name: string): RetryingWorker {
+  const worker = waiting.get(name) ?? new RetryingWorker(buildModuleUrl(`Workers/${name}.js`));
+  waiting.delete(name);
+  return worker;
 }
 
 /** As much of a `Worker` as the engine uses. Until its first answer it keeps its tasks, to hand them to another try. */

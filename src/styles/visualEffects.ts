@@ -56,6 +56,7 @@ export class VisualEffects {
   readonly #startTime: number;
   readonly #ownStages: PostProcessStage[] = [];
   #sharpenStage: PostProcessStage | null = null;
+  #maySharpen = false;
   #previousBloom: { enabled: boolean; uniforms: Record<string, unknown> } | null = null;
   #frameId: number | null = null;
   #stopped = false;
@@ -165,8 +166,13 @@ export class VisualEffects {
   setSharpenEnabled(enabled: boolean): void {
     if (this.#stopped) return;
     this.sharpenEnabled = enabled;
-    if (this.#sharpenStage) this.#sharpenStage.enabled = enabled;
-    this.#options.requestRender('sharpen');
+    this.#syncSharpenEnabled();
+  }
+
+  /** Until this is called nothing is sharpened, whatever the switch says: it would delay the first view of the map. */
+  startSharpening(): void {
+    this.#maySharpen = true;
+    if (!this.#stopped) this.#syncSharpenEnabled();
   }
 
   /** Ends all animation for good. The picture stays as it is. */
@@ -198,6 +204,11 @@ export class VisualEffects {
     this.#options.viewer.scene.postProcessStages.add(stage);
     this.#ownStages.push(stage);
     return stage;
+  }
+
+  #syncSharpenEnabled(): void {
+    if (this.#sharpenStage) this.#sharpenStage.enabled = this.sharpenEnabled && this.#maySharpen;
+    this.#options.requestRender('sharpen');
   }
 
   #syncBloomEnabled(): void {

@@ -7,7 +7,7 @@ import { skipHiddenSky } from '../../engine/hiddenSky.ts';
 import { mendImageryRemoval } from '../../engine/imageryRemoval.ts';
 import { mendPinchZoom } from '../../engine/pinchZoom.ts';
 import { limitImageryRequests } from '../../engine/tileRequests.ts';
-import { mendWorkerLoading } from '../../engine/workerLoading.ts';
+import { mendWorkerLoading, startGroundWorker } from '../../engine/workerLoading.ts';
 import { applyFogRule } from './fogRule.ts';
 import './viewer.css';
 import { installPixelDensity } from './pixelDensity.ts';
@@ -24,6 +24,7 @@ export interface GlobeViewerOptions {
 /** Creates the one view of the globe, without the engine's widgets and with the globe itself still hidden. */
 export function createGlobeViewer({ container, creditContainer }: GlobeViewerOptions): GlobeViewer {
   if (!container || !creditContainer) throw new TypeError('Viewer and credit containers are required');
+  startGroundWorker();
   const styleSheets = new Set(document.head.querySelectorAll('style'));
   // Ion's logo appears with ion's data only.
   (CreditDisplay as { cesiumCredit: unknown }).cesiumCredit = undefined;

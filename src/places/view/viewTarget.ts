@@ -1,7 +1,10 @@
 import { Cartographic } from '@cesium/engine';
 import { messageOf } from '../../../contract/messageOf.ts';
+import { afterFirstView } from '../../app/viewer/firstView.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { latLonOf } from '../../engine/inDegrees.ts';
+import { listenToScene } from '../../engine/sceneEvents.ts';
+import { Lifetime } from '../../lib/lifetime.ts';
 import { scheduleIdle } from '../../lib/scheduleIdle.ts';
 import { pickScreenCenter } from './screenPicks.ts';
 
@@ -12,7 +15,6 @@ const VIEW_TARGET_CACHE = new WeakMap<
   GlobeViewer,
   { signature: string; target: Cartographic | null; cachedAt: number }
 >();
-const prewarmed = new WeakSet<GlobeViewer>();
 
 /** The point under the centre of the screen. A depth pick is costly, so it is kept while the camera stands. */
 export function getViewTarget(viewer: GlobeViewer): Cartographic | null {
@@ -33,13 +35,16 @@ export function getViewTarget(viewer: GlobeViewer): Cartographic | null {
   return target;
 }
 
-/** Picks the target in idle time after each camera move, so that a question finds it ready. */
-export function installViewTargetPrewarm(viewer: GlobeViewer): void {
-  if (prewarmed.has(viewer)) return;
-  prewarmed.add(viewer);
-  let timer: ReturnType<typeof setTimeout> | undefined;
+/**
+ * Picks the target in idle time after each camera move, so that a question finds it ready. Not before the first map
+ * stands, which it would delay. Returns the removal.
+ */
+export function installViewTargetPrewarm(viewer: GlobeViewer): () => void {
+  const lifetime = new Lifetime();
+  let timer: number | null = null;
   let hasFailed = false;
   const prewarm = () => {
+    if (lifetime.destroyed) return;
     try {
       getViewTarget(viewer);
     } catch (error) {
@@ -47,8 +52,12 @@ export function installViewTargetPrewarm(viewer: GlobeViewer): void {
       hasFailed = true;
     }
   };
-  viewer.camera.moveEnd.addEventListener(() => {
-    clearTimeout(timer);
-    timer = setTimeout(() => scheduleIdle(prewarm, 500), PREWARM_DELAY_MS);
-  });
+  const prewarmSoon = () => {
+    lifetime.cancelTimeout(timer);
+    timer = lifetime.timeout(() => scheduleIdle(prewarm, 500), PREWARM_DELAY_MS);
+  };
+  lifetime.add(
+    afterFirstView(viewer, () => lifetime.add(listenToScene(viewer.camera.moveEnd, 'View target', prewarmSoon))),
+  );
+  return () => lifetime.destroy();
 }

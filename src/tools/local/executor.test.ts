@@ -9,7 +9,7 @@ import { createVoiceToolExecutor, type ExecutorOptions } from './executor.ts';
 import { createToolRunner } from './toolRunner.ts';
 
 // These need a drawn globe; `tests/localTools.test.ts` runs over the real one.
-vi.mock('../../places/view/viewTarget.ts');
+vi.mock('../../places/view/viewTarget.ts', () => ({ installViewTargetPrewarm: () => () => {} }));
 vi.mock('../../places/view/screenPicks.ts');
 vi.mock('../../overlay/camera/cameraMotion.ts');
 vi.mock('../../places/flights/landmarkFlight.ts');

@@ -20,7 +20,7 @@ export function createVoiceToolExecutor({ deixis = {}, ...page }: ExecutorOption
   let conversation = 0;
   let isDisposed = false;
   const analyst = createAnalyst(page);
-  installViewTargetPrewarm(page.viewer);
+  const stopPrewarm = installViewTargetPrewarm(page.viewer);
   initCameraVerbs(page.viewer, pickScreenCenter);
 
   async function run(tool: string, given?: unknown, options: ToolCallOptions = {}): Promise<VoiceToolResult> {
@@ -65,6 +65,7 @@ export function createVoiceToolExecutor({ deixis = {}, ...page }: ExecutorOption
 
   function dispose(): void {
     resetConversation();
+    stopPrewarm();
     isDisposed = true;
   }
 

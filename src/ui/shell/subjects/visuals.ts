@@ -69,6 +69,7 @@ export const visuals: ShellSubject = {
     const layers = DETECTABLE_LAYERS.flatMap((name) => parts.layers[name] ?? []);
     detection.initDetection(viewer, layers, () => settings.detection.show());
     settings.applyGlobalPostDefaults();
+    lifetime.add(afterFirstView(viewer, () => settings.effects.startSharpening()));
 
     const operations = {
       toggleCleanView: (value?: boolean) => toggleCleanView(parts, value),
