@@ -103,6 +103,8 @@ test('the feeds that gather first have something to ask about', async () => {
   const ship = await vi.waitFor(async () => (await dataOf('vessels_in_area', { area: earth })).rows[0]!.mmsi, PATIENCE);
   await vi.waitFor(() => dataOf('vessels_in_area', { area }), PATIENCE); // "no ships here" needs a while of listening
   await vi.waitFor(() => dataOf('find_infrastructure', { kind: 'dams', area }), PATIENCE);
+  // The simulated Earth builds a town's houses once somebody asks, which takes longer than a place search may.
+  await vi.waitFor(() => inPage('places_nearby', { location, radius_m: 1000 }), PATIENCE);
   const cruising = await dataOf('aircraft_in_area', { area: america, min_altitude_m: 9000 });
   const { id, callsign } = cruising.rows.find((row) => row.callsign)!;
   known = { icao24: id, callsign, mmsi: ship, camera_id: (await dataOf('find_cctv_cameras', { area })).rows[0]!.id };

@@ -56,16 +56,44 @@ function shoreTile(column: number, row: number): Uint8Array {
   const key = row * SHORE_TILES + column;
   let shares = shoreTiles.get(key);
   if (shares) return shares;
-  const inPixels = (path: Path) => path.map((value) => value * SHORE_PIXELS + SHORE_MARGIN);
-  const tile = { z: SHORE_LEVEL, x: column, y: row };
-  shore.shares.fill(0);
-  for (const path of landIn(tile)) shore.polygon(inPixels(path));
-  shore.resolve();
-  shares = blurred(shore.shares, SHORE_SIZE);
+  shares = drawnShore(landIn({ z: SHORE_LEVEL, x: column, y: row }));
   // A few thousand square kilometres each: enough for any one view, and bounded.
   if (shoreTiles.size >= 1024) shoreTiles.delete(shoreTiles.keys().next().value!);
   shoreTiles.set(key, shares);
   return shares;
+}
+
+const ALL_WATER = new Uint8Array(SHORE_SIZE ** 2);
+const ALL_LAND = ALL_WATER.map(() => 255);
+
+function drawnShore(outlines: readonly Path[]): Uint8Array {
+  // Most tiles have no shore: drawing them would take the simulated Earth seconds.
+  const [outline] = outlines;
+  if (!outline) return ALL_WATER;
+  if (outlines.length === 1 && runsOutside(outline)) return areaOf(outline) > 1 ? ALL_LAND : ALL_WATER;
+  shore.shares.fill(0);
+  for (const path of outlines) shore.polygon(path.map((value) => value * SHORE_PIXELS + SHORE_MARGIN));
+  shore.resolve();
+  return blurred(shore.shares, SHORE_SIZE);
+}
+
+/** Whether an outline keeps clear of the tile, so that it either runs round all of it or encloses none of it. */
+function runsOutside(path: Path): boolean {
+  const [least, most] = [-SHORE_MARGIN / SHORE_PIXELS, 1 + SHORE_MARGIN / SHORE_PIXELS];
+  for (let i = 0, last = path.length - 2; i < path.length; last = i, i += 2) {
+    const [x, y, lastX, lastY] = [path[i]!, path[i + 1]!, path[last]!, path[last + 1]!];
+    const isBeside = (x < least && lastX < least) || (x > most && lastX > most);
+    if (!isBeside && !(y < least && lastY < least) && !(y > most && lastY > most)) return false;
+  }
+  return true;
+}
+
+function areaOf(path: Path): number {
+  let twice = 0;
+  for (let i = 0, last = path.length - 2; i < path.length; last = i, i += 2) {
+    twice += path[last]! * path[i + 1]! - path[i]! * path[last + 1]!;
+  }
+  return Math.abs(twice) / 2;
 }
 
 function blurred(shares: Float32Array, size: number): Uint8Array {
