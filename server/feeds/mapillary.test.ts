@@ -43,8 +43,11 @@ test.each([
   const call = serveFeed(mapillary, { fetchImpl, env, now: () => ms });
   await call(TILE);
   const next = await call('/api/mapillary/tiles/coverage/14/1/3');
-  expect([next.status, next.headers.get('retry-after'), fetchImpl.mock.calls.length]).toEqual([429, '900', 1]);
-  ms += 15 * MINUTE_MS;
+  expect([next.status, next.headers.get('retry-after'), fetchImpl.mock.calls.length]).toEqual([429, '60', 1]);
+  ms += 14 * MINUTE_MS;
+  await call(TILE);
+  expect(fetchImpl).toHaveBeenCalledTimes(1);
+  ms += MINUTE_MS;
   await call(TILE);
   expect(fetchImpl).toHaveBeenCalledTimes(2);
 });

@@ -76,8 +76,14 @@ function readCoverage({ status, bytes, text }: UpstreamAnswer): Uint8Array<Array
 }
 
 function explainRefusal(error: unknown): never {
-  if (!(error instanceof UpstreamError && (error.status === 401 || error.status === 403))) throw error;
-  throw new HttpError(503, 'Mapillary refuses the token.', { details: { keyRejected: true } });
+  if (!(error instanceof UpstreamError)) throw error;
+  const { status, message } = error;
+  // The page may come back sooner than we ask Mapillary: it also gets the tiles that we keep.
+  if (status === 429) throw new UpstreamError('refused', message, { status, retryAfterMs: MINUTE_MS });
+  if (status === 401 || status === 403) {
+    throw new HttpError(503, 'Mapillary refuses the token.', { details: { keyRejected: true } });
+  }
+  throw error;
 }
 
 /** Leaves out the point for each single image, which is most of a tile. No feature is decoded. */

@@ -110,10 +110,11 @@ export function createApplication({ settings, feeds, services, pages, log }: App
 
   /** An outage fails dozens of calls a minute for the same reason, which would bury everything else in the log. */
   function isKnownOutage(failure: unknown): boolean {
-    if (!(failure instanceof UpstreamError)) return false;
+    const outage = failure instanceof HttpError ? failure.cause : failure;
+    if (!(outage instanceof UpstreamError)) return false;
     const now = performance.now();
-    const isKnown = now - (outages.get(failure.message) ?? Number.NEGATIVE_INFINITY) < OUTAGE_LOG_INTERVAL_MS;
-    if (!isKnown) outages.set(failure.message, now);
+    const isKnown = now - (outages.get(outage.message) ?? Number.NEGATIVE_INFINITY) < OUTAGE_LOG_INTERVAL_MS;
+    if (!isKnown) outages.set(outage.message, now);
     return isKnown;
   }
 
