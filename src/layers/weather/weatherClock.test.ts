@@ -55,16 +55,6 @@ test('plays in a loop, waits for slow frames, and stops when the timeline emptie
   expect([clock.getState().playing, vi.getTimerCount()]).toEqual([false, 0]);
 });
 
-test('a replay starts over where all products have a frame, not where the longest history begins', async () => {
-  const clock = createWeatherClock();
-  const [radar, clouds] = [product('radar', [140, 150, 160]), product('clouds', [0, 60, 120], { gapMin: 180 })];
-  for (const each of [clouds, radar]) clock.register(each);
-  void clock.play();
-  await vi.advanceTimersByTimeAsync(3 * 2000);
-  expect(radar.shown).toEqual([160, 140, 150, 160]);
-  expect(clouds.shown).toEqual([120, 120, 120, 120]);
-});
-
 test('the others do not wait for a product whose last frame failed', async () => {
   const clock = createWeatherClock();
   const [radar, dead] = [product('radar', [1, 2, 3]), product('dead', [1, 2, 3])];

@@ -110,19 +110,8 @@ export function createWeatherClock() {
     timer = setTimeout(() => {
       const timeline = getTimeline();
       if (timeline.length < 2) pause();
-      else void setTarget(timeline.find((time) => Date.parse(time) > Date.parse(target!)) ?? loopStart(timeline));
+      else void setTarget(timeline.find((time) => Date.parse(time) > Date.parse(target!)) ?? timeline[0]!);
     }, FRAME_MS);
-  }
-
-  /**
-   * The first moment that most products have a frame for: clouds can go back half a day further than radar, which would
-   * stay blank until then.
-   */
-  function loopStart(timeline: readonly string[]): string {
-    const playable = allProducts().filter((product) => !product.isSuspended());
-    const earlier = timeline.slice(0, -1);
-    const counts = earlier.map((time) => playable.filter(({ id }) => selectFor(id, time) !== null).length);
-    return earlier[counts.indexOf(Math.max(...counts))]!;
   }
 
   function setTarget(time: string): Promise<boolean> {
