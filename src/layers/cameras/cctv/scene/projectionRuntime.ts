@@ -115,7 +115,7 @@ export class ProjectionRuntime {
     if (typeof this.#still === 'object') this.#showStill(this.#still);
     else if (!/^(still|video)/.test(this.#shown) && now - this.#lastSwapAt >= TEXTURE_SWAP_INTERVAL_MS) {
       const status = this.#options.readStatus();
-      this.#paint(`placeholder ${status}`, (ctx) => paintProjectionPlaceholder(ctx, status));
+      this.#paint(`placeholder ${status}`, (ctx) => paintProjectionPlaceholder(ctx, this.#options.camera, status));
     }
     if (this.#still === 'none' && now - this.#lastRequestAt >= STILL_REFRESH_MS) this.refreshProjectionImage();
   }
