@@ -1,5 +1,6 @@
 import {
   type BoundingSphere,
+  type Camera,
   Cartesian2,
   Cartesian3,
   Math as CesiumMath,
@@ -14,6 +15,8 @@ import { measureOccluders } from '../world/occluders.ts';
 
 /** Something followed needs so much room on each side, for its card too. */
 const MIN_ROOM_PX = { x: 160, y: 60 };
+/** At least so high above its target's horizon the camera stays when it moves aside. */
+const MIN_ELEVATION = CesiumMath.PI_OVER_FOUR;
 
 /** Reading the page's layout is dear. */
 const MEASURE_INTERVAL_MS = 250;
@@ -81,7 +84,7 @@ export function flyBeside(
   offset: HeadingPitchRange,
   flight: FlightOptions,
 ): void {
-  const { position, direction, up } = poseBeside(viewer, point, eastNorthUp(offset));
+  const { position, direction, up } = poseBeside(viewer, point, eastNorthUp(offset), Cartesian3.magnitude(target));
   const frame = Transforms.eastNorthUpToFixedFrame(target);
   viewer.camera.flyTo({
     ...flight,
@@ -93,22 +96,11 @@ export function flyBeside(
   });
 }
 
-/** As the camera's own `lookAt`, but the target is seen at `point` of the canvas. */
-export function lookBeside(
-  viewer: GlobeViewer,
-  point: Cartesian2,
-  target: Cartesian3,
-  offset: HeadingPitchRange,
-): void {
-  const from = eastNorthUp(offset);
-  viewer.camera.lookAtTransform(Transforms.eastNorthUpToFixedFrame(target), from);
-  turnBeside(viewer, point, from);
-}
-
-/** Turns a camera that stands at `from` in its target's frame, so that the target is seen at `point` of the canvas. */
-function turnBeside(viewer: GlobeViewer, point: Cartesian2, from = viewer.camera.position): void {
+/** Turns a camera in its target's frame, so that the target is seen at `point` of the canvas. */
+function turnBeside(viewer: GlobeViewer, point: Cartesian2): void {
   const { camera } = viewer;
-  const { position, direction, up } = poseBeside(viewer, point, from);
+  const earthRadiusM = Cartesian3.magnitude(Matrix4.getTranslation(camera.transform, new Cartesian3()));
+  const { position, direction, up } = poseBeside(viewer, point, camera.position, earthRadiusM);
   Cartesian3.clone(position, camera.position);
   Cartesian3.clone(direction, camera.direction);
   Cartesian3.clone(up, camera.up);
@@ -126,6 +118,8 @@ export function keepFromPanels(viewer: GlobeViewer): () => void {
   let drawnAtMs = performance.now();
   let measuredAtMs = drawnAtMs;
   let wasAside = false;
+  /** Where the last frame left the camera, seen by itself. */
+  const left = new Cartesian3();
   return () => {
     const nowMs = performance.now();
     if (nowMs - measuredAtMs > MEASURE_INTERVAL_MS) [goal, measuredAtMs] = [followPoint(canvas), nowMs];
@@ -134,10 +128,30 @@ export function keepFromPanels(viewer: GlobeViewer): () => void {
     const isAside = Math.hypot(point.x - canvas.clientWidth / 2, point.y - canvas.clientHeight / 2) > 1;
     // In the middle the target stays there by itself, and the user may look around.
     if ((isAside || wasAside) && !Matrix4.equals(camera.transform, Matrix4.IDENTITY)) {
+      if (wasAside) zoomOnTarget(camera, left);
       turnBeside(viewer, point);
+      positionSeenBy(camera, left);
     }
     wasAside = isAside;
   };
+}
+
+/** The engine zooms along the middle of the view, and would pass a target beside it. `left` is the position before. */
+function zoomOnTarget(camera: Camera, left: Cartesian3): void {
+  const { position, direction } = camera;
+  const now = positionSeenBy(camera, new Cartesian3());
+  const range = Cartesian3.magnitude(left);
+  const zoomedM = now.z - left.z;
+  // Turning round the target changes none of the three.
+  if (Math.hypot(now.x - left.x, now.y - left.y) > CesiumMath.EPSILON6 * range || zoomedM >= range) return;
+  Cartesian3.subtract(position, Cartesian3.multiplyByScalar(direction, zoomedM, now), position);
+  Cartesian3.multiplyByScalar(position, 1 - zoomedM / range, position);
+}
+
+/** The camera's position in its target's frame, along the camera's own axes: right, up and ahead. */
+function positionSeenBy({ position, right, up, direction }: Camera, result: Cartesian3): Cartesian3 {
+  const { dot } = Cartesian3;
+  return Cartesian3.fromElements(dot(position, right), dot(position, up), dot(position, direction), result);
 }
 
 /**
@@ -155,29 +169,60 @@ export function followPoint(canvas: HTMLElement): Cartesian2 {
 
 /**
  * The camera's pose that shows a target at `point` of the canvas, in the target's east-north-up frame. The camera stays at
- * `from` and turns away from the target with a level horizon. Where it would tip over backwards, it moves aside instead.
+ * `from` and turns away from the target with a level horizon. It never looks past straight down, where north and south
+ * change places: it moves aside instead, as long as the target is seen from well above.
  */
 function poseBeside(
   viewer: GlobeViewer,
   point: Cartesian2,
   from: Cartesian3,
+  earthRadiusM: number,
 ): { position: Cartesian3; direction: Cartesian3; up: Cartesian3 } {
   const { clientWidth, clientHeight } = viewer.canvas;
   const focalPx = focalLengthPx(viewer);
   const toRight = (point.x - clientWidth / 2) / focalPx;
   const upwards = (clientHeight / 2 - point.y) / focalPx;
   const range = Cartesian3.magnitude(from);
+  const ratio = range / earthRadiusM;
+  /** From the camera to the target, over the ground. */
+  let azimuth = Math.atan2(-from.x, -from.y);
+  let elevation = Math.asin(CesiumMath.clamp(from.z / range, -1, 1));
+  /** How far round the Earth the camera stands from the target. */
+  let arc = Math.atan2(ratio * Math.cos(elevation), 1 + ratio * Math.sin(elevation));
+
   // The way from the camera to the target is as long as this when its forward part is 1.
   const length = Math.hypot(1, toRight, upwards);
-  const steepness = CesiumMath.clamp((-from.z * length) / range / Math.hypot(1, upwards), -1, 1);
-  const pitch = Math.max(-CesiumMath.PI_OVER_TWO, Math.asin(steepness) - Math.atan(upwards));
-  const ahead = Math.cos(pitch) - upwards * Math.sin(pitch);
-  const heading = Math.atan2(-from.x, -from.y) - Math.atan2(toRight, ahead);
-  const [sin, cos] = [Math.sin(heading), Math.cos(heading)];
-  const direction = new Cartesian3(sin * Math.cos(pitch), cos * Math.cos(pitch), Math.sin(pitch));
-  const up = new Cartesian3(-sin * Math.sin(pitch), -cos * Math.sin(pitch), Math.cos(pitch));
-  const sight = new Cartesian3(sin * ahead + toRight * cos, cos * ahead - toRight * sin, direction.z + upwards * up.z);
-  return { position: Cartesian3.multiplyByScalar(sight, -range / length, sight), direction, up };
+  const steepness = (-Math.sin(elevation + arc) * length) / Math.hypot(1, upwards);
+  let pitch = Math.asin(CesiumMath.clamp(steepness, -1, 1)) - Math.atan(upwards);
+  let turn = Math.atan2(toRight, Math.cos(pitch) - upwards * Math.sin(pitch));
+  if (pitch < -CesiumMath.PI_OVER_TWO || steepness < -1 - CesiumMath.EPSILON9) {
+    pitch = -CesiumMath.PI_OVER_TWO;
+    turn = Math.atan2(toRight, upwards);
+    // Straight above the target, the way to it has no direction yet.
+    if (Math.hypot(from.x, from.y) < CesiumMath.EPSILON6 * range) azimuth += turn;
+    const offCenter = Math.min(
+      Math.atan(Math.hypot(toRight, upwards)),
+      Math.atan2(Math.cos(MIN_ELEVATION), ratio + Math.sin(MIN_ELEVATION)),
+    );
+    arc = Math.asin(ratio * Math.sin(offCenter));
+    elevation = CesiumMath.PI_OVER_TWO - offCenter - arc;
+  }
+
+  /** From the camera's own frame, which leans towards the target, to the target's. */
+  const toTargetFrame = (ahead: number, right: number, up: number) => {
+    const level = ahead * Math.cos(arc) - up * Math.sin(arc);
+    return new Cartesian3(
+      level * Math.sin(azimuth) + right * Math.cos(azimuth),
+      level * Math.cos(azimuth) - right * Math.sin(azimuth),
+      ahead * Math.sin(arc) + up * Math.cos(arc),
+    );
+  };
+  const [sin, cos] = [Math.sin(pitch), Math.cos(pitch)];
+  return {
+    position: eastNorthUp(new HeadingPitchRange(azimuth, -elevation, range)),
+    direction: toTargetFrame(cos * Math.cos(turn), -cos * Math.sin(turn), sin),
+    up: toTargetFrame(-sin * Math.cos(turn), sin * Math.sin(turn), cos),
+  };
 }
 
 /** Where the camera stands, seen from its target. */

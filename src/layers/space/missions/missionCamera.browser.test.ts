@@ -1,11 +1,11 @@
 import { Cartesian3, Matrix4 } from '@cesium/engine';
 import { expect, test } from 'vitest';
-import { createTestGlobe } from '../../../engine/testing/testGlobe.ts';
+import { createTestGlobe, drawnFrames } from '../../../engine/testing/testGlobe.ts';
 import { freeCamera } from '../../../overlay/camera/takeCamera.ts';
 import type { Mission } from './mission.ts';
 import { MissionCamera } from './missionCamera.ts';
 
-test('shows the launch pad clear of a sheet, until somebody takes the camera', async () => {
+test('shows the launch pad clear of a sheet and upright, also while the user zooms, until somebody takes the camera', async () => {
   const viewer = createTestGlobe({ width: 300, height: 400 });
   document.body.insertAdjacentHTML(
     'beforeend',
@@ -17,8 +17,20 @@ test('shows the launch pad clear of a sheet, until somebody takes the camera', a
   const isAnchored = () => !Matrix4.equals(camera.transform, Matrix4.IDENTITY);
   missionCamera.focusMission({ site, flight: null } as unknown as Mission);
   await expect.poll(isAnchored, { timeout: 20_000 }).toBe(true);
-  const { x, y } = scene.cartesianToCanvasCoordinates(site)!;
-  expect([Math.round(x), Math.round(y)]).toEqual([150, 97]);
+  const expectInSight = () => {
+    const { x, y } = scene.cartesianToCanvasCoordinates(site)!;
+    expect(x).toBeCloseTo(150, 0);
+    expect(y).toBeGreaterThan(90);
+    expect(y).toBeLessThan(180);
+    expect(Math.cos(camera.heading)).toBeCloseTo(1);
+  };
+  expectInSight();
+  for (const zoomM of [9_000_000, 6_000_000, 2_000_000]) {
+    camera.zoomIn(zoomM);
+    await drawnFrames(viewer, 1);
+    expectInSight();
+    expect(camera.position.z / Cartesian3.magnitude(camera.position)).toBeGreaterThan(0.7); // still from above
+  }
   freeCamera();
   expect(isAnchored()).toBe(false);
   viewer.destroy();

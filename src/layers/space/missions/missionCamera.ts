@@ -8,8 +8,10 @@ import {
 } from '@cesium/engine';
 import { radians } from '../../../../contract/geo.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
+import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { clamp } from '../../../lib/clamp.ts';
-import { flyBeside, followPoint, lookBeside } from '../../../overlay/camera/freeView.ts';
+import { Lifetime } from '../../../lib/lifetime.ts';
+import { flyBeside, followPoint, keepFromPanels } from '../../../overlay/camera/freeView.ts';
 import { takeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { getKeyholeGeometry } from '../../../overlay/keyhole.ts';
 import { EQUATOR_RADIUS_M } from './geometry/paths.ts';
@@ -28,14 +30,14 @@ function missionZoomPitch(rangeM: number): number {
   return EngineMath.lerp(radians(-42), STRAIGHT_DOWN, farness);
 }
 
-/** Looks straight down. It stays where it is, except over a pole, round which half of the Earth is upside down. */
-export function flyNorthUp({ camera }: GlobeViewer): void {
-  const { longitude, latitude, height } = camera.positionCartographic;
+/** Looks straight down. It stays over its place, except near a pole, round which half of the Earth is upside down. */
+export function flyNorthUp({ camera }: GlobeViewer, heightM = camera.positionCartographic.height): void {
+  const { longitude, latitude } = camera.positionCartographic;
   camera.flyTo({
     destination: Cartesian3.fromRadians(
       longitude,
       clamp(latitude, -MAX_UPRIGHT_LATITUDE, MAX_UPRIGHT_LATITUDE),
-      height,
+      heightM,
     ),
     orientation: { heading: 0, pitch: STRAIGHT_DOWN, roll: 0 },
     duration: 1.4,
@@ -48,7 +50,7 @@ export class MissionCamera {
   readonly #viewer: GlobeViewer;
   /** The frame in which we left the camera. */
   #anchor: Matrix4 | null = null;
-  #letGo = () => {};
+  #anchored = new Lifetime();
   /** Counts up when a flight may no longer anchor. */
   #generation = 0;
 
@@ -56,12 +58,16 @@ export class MissionCamera {
     this.#viewer = viewer;
   }
 
-  focusFullGlobe(): void {
+  focusFullGlobe({ isNorthUp = false } = {}): void {
     const { camera, canvas } = this.#viewer;
     const { radius, centerY } = getKeyholeGeometry(canvas.clientWidth, canvas.clientHeight);
     if (radius === 0) return;
     const halfAngle = Math.atan(((0.61 * radius) / centerY) * Math.tan(this.#fieldOfView().vertical / 2));
     const heightM = Math.max(1.55, 1 / Math.sin(halfAngle) - 1) * EQUATOR_RADIUS_M;
+    if (isNorthUp) {
+      flyNorthUp(this.#viewer, heightM);
+      return;
+    }
     const { longitude, latitude } = camera.positionCartographic;
     camera.flyTo({
       destination: Cartesian3.fromRadians(longitude, latitude, heightM),
@@ -100,7 +106,7 @@ export class MissionCamera {
   release(): void {
     const { camera } = this.#viewer;
     this.#generation += 1;
-    this.#letGo();
+    this.#anchored.destroy();
     if (this.#anchor?.equals(camera.transform)) camera.lookAtTransform(Matrix4.IDENTITY);
     this.#anchor = null;
   }
@@ -119,14 +125,18 @@ export class MissionCamera {
   }
 
   #anchorOnArrival(site: Cartesian3, rangeM: number): () => void {
-    const { camera } = this.#viewer;
+    const { camera, scene } = this.#viewer;
     const generation = this.#generation;
     return () => {
       if (generation !== this.#generation) return;
-      this.#letGo = takeCamera(this.#viewer, () => this.release());
-      const offset = new HeadingPitchRange(0, missionZoomPitch(rangeM), rangeM);
-      lookBeside(this.#viewer, followPoint(this.#viewer.canvas), site, offset);
+      const letGo = takeCamera(this.#viewer, () => this.release());
+      this.#anchored = new Lifetime();
+      this.#anchored.add(letGo);
+      camera.lookAt(site, new HeadingPitchRange(0, missionZoomPitch(rangeM), rangeM));
       this.#anchor = camera.transform.clone();
+      const keepInSight = keepFromPanels(this.#viewer);
+      keepInSight();
+      this.#anchored.add(listenToScene(scene.preUpdate, 'mission site', keepInSight));
     };
   }
 

@@ -148,7 +148,8 @@ export function createMissionStage({
 
   function showAll(): void {
     deselect();
-    move(() => camera.focusFullGlobe());
+    // A replay may have turned the Earth upside down.
+    move(() => camera.focusFullGlobe({ isNorthUp: true }));
   }
 
   function previewAt(index: number | null): void {
