@@ -86,6 +86,7 @@ test('a mission replays from countdown to orbit, and gives back the camera and t
   }
   expect([...seen]).toEqual(expect.arrayContaining(['T−', 'ASCENT ESTIMATE']));
   expect((await camera()).heightM).toBeGreaterThan(500_000);
+  expect(page.url()).toContain('&pitch=-90&'); // a reload would show the mission, not the replay's slanted view
   await page.evaluate(() => {
     const { viewer, dataManager } = window.__zelmora!;
     return dataManager.layers.get('rocket-launches')!.module.update!(viewer, { signal: null });

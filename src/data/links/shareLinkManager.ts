@@ -3,10 +3,11 @@ import { heightAboveGround } from '../../app/ground/heightAboveGround.ts';
 import type { TerrainHeights } from '../../app/ground/terrainHeights.ts';
 import type { NavigationTicket } from '../../app/navigation.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
-import { type CameraPose, engineViewOf, readCameraPose } from '../../engine/cameraPose.ts';
+import { type CameraPose, engineViewOf } from '../../engine/cameraPose.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
+import { readLinkedPose } from '../../overlay/camera/takeCamera.ts';
 import { normalizeLabelStrategy } from '../../overlay/labels/labelQuotas.ts';
 import type { LayerState } from '../layerState/layerStateCodec.ts';
 import {
@@ -298,7 +299,7 @@ export class ShareLinkManager {
   }
 
   #buildHashParams(): URLSearchParams | null {
-    const pose = this.#lifetime.destroyed ? null : readCameraPose(this.#viewer.camera);
+    const pose = this.#lifetime.destroyed ? null : readLinkedPose(this.#viewer);
     if (!pose) return null;
     const view: SharedView = {
       ...pose,

@@ -1,3 +1,4 @@
+import { type CameraPose, readCameraPose } from '../../engine/cameraPose.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 
 /** After a stutter or a long sleep the camera goes on from where it was instead of leaping ahead. */
@@ -5,6 +6,7 @@ export const MAX_STEP_S = 0.25;
 
 let stopHolder: (() => void) | undefined;
 let isFilmPlaying = false;
+let keptPose: CameraPose | null = null;
 
 /**
  * Makes the caller the only one who moves the camera frame by frame, or keeps it tied to a place. `stop` is called when
@@ -41,4 +43,18 @@ export function mayMoveUnasked(viewer: GlobeViewer): boolean {
 /** Stops whoever has taken the camera. */
 export function freeCamera(): void {
   stopHolder?.();
+}
+
+/** For a replay, whose views mean nothing without it: links show the present one until the returned function is called. */
+export function keepLinkedPose({ camera }: GlobeViewer): () => void {
+  const pose = readCameraPose(camera);
+  keptPose = pose;
+  return () => {
+    if (keptPose === pose) keptPose = null;
+  };
+}
+
+/** The view that a link leads to. Null while the camera has no place on Earth. */
+export function readLinkedPose({ camera }: GlobeViewer): CameraPose | null {
+  return keptPose ?? readCameraPose(camera);
 }

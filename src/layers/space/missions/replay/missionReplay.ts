@@ -4,7 +4,7 @@ import { listenToScene } from '../../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../../lib/lifetime.ts';
 import { flyBeside, followPoint, keepFromPanels } from '../../../../overlay/camera/freeView.ts';
 import { protectFlight } from '../../../../overlay/camera/globeGesture.ts';
-import { takeCamera } from '../../../../overlay/camera/takeCamera.ts';
+import { keepLinkedPose, takeCamera } from '../../../../overlay/camera/takeCamera.ts';
 import type { ContactSonar } from '../../../../overlay/world/overlayStage.ts';
 import { samplePath } from '../geometry/paths.ts';
 import type { LaunchRecord } from '../launchRecord.ts';
@@ -62,6 +62,7 @@ export class MissionReplay {
     this.#lifetime.add(vehicle.destroy);
     this.#lifetime.add(takeCamera(viewer, () => this.stop()));
     this.#lifetime.add(protectFlight());
+    this.#lifetime.add(keepLinkedPose(viewer));
     this.#lifetime.add(listenToScene(viewer.scene.preUpdate, 'mission replay', () => this.#chase()));
     this.#lifetime.add(listenToScene(viewer.scene.postRender, 'mission vehicle', showVehicle));
     this.#keepInSight = keepFromPanels(viewer);
