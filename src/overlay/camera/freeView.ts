@@ -128,7 +128,7 @@ export function keepFromPanels(viewer: GlobeViewer): () => void {
     const isAside = Math.hypot(point.x - canvas.clientWidth / 2, point.y - canvas.clientHeight / 2) > 1;
     // In the middle the target stays there by itself, and the user may look around.
     if ((isAside || wasAside) && !Matrix4.equals(camera.transform, Matrix4.IDENTITY)) {
-      if (wasAside) zoomOnTarget(camera, left);
+      if (wasAside) zoomOnTarget(viewer, left);
       turnBeside(viewer, point);
       positionSeenBy(camera, left);
     }
@@ -136,16 +136,22 @@ export function keepFromPanels(viewer: GlobeViewer): () => void {
   };
 }
 
-/** The engine zooms along the middle of the view, and would pass a target beside it. `left` is the position before. */
-function zoomOnTarget(camera: Camera, left: Cartesian3): void {
+/**
+ * The engine zooms along the middle of the view, by a share of the way to the ground there, and would pass a target beside
+ * it. This goes the same share of the way to the target. `left` is the position before.
+ */
+function zoomOnTarget({ camera, canvas }: GlobeViewer, left: Cartesian3): void {
   const { position, direction } = camera;
   const now = positionSeenBy(camera, new Cartesian3());
   const range = Cartesian3.magnitude(left);
   const zoomedM = now.z - left.z;
   // Turning round the target changes none of the three.
-  if (Math.hypot(now.x - left.x, now.y - left.y) > CesiumMath.EPSILON6 * range || zoomedM >= range) return;
+  if (zoomedM === 0 || Math.hypot(now.x - left.x, now.y - left.y) > CesiumMath.EPSILON6 * range) return;
+  const ground = camera.pickEllipsoid(new Cartesian2(canvas.clientWidth / 2, canvas.clientHeight / 2));
+  const toGroundM = ground ? Cartesian3.distance(camera.positionWC, ground) + zoomedM : 0;
+  const share = Math.min(zoomedM / Math.max(range, toGroundM), 0.9);
   Cartesian3.subtract(position, Cartesian3.multiplyByScalar(direction, zoomedM, now), position);
-  Cartesian3.multiplyByScalar(position, 1 - zoomedM / range, position);
+  Cartesian3.multiplyByScalar(position, 1 - share, position);
 }
 
 /** The camera's position in its target's frame, along the camera's own axes: right, up and ahead. */
