@@ -64,19 +64,19 @@ test('keys choose styles, but not with a modifier or inside a field', () => {
   expect(settings.setCelestialRingEnabled(true).error).toBe('Celestial ring is available only in Normal style');
 });
 
-test('leaving the Cyber layout brings the earlier style back, unless the user chose one meanwhile', () => {
+test('leaving the Cyber layout brings the earlier look back, unless the user chose a style meanwhile', () => {
   expect(applyCyberSonarSettings({ rings: 6 }).error).toBe('Cyber sonar controls require the Cyber HUD layout.');
   settings.setHudLayout('CYBER');
   expect(getVisualState(settings)).toMatchObject({ style: 'thermal', styleParams: { thermal: { palette: 0.42 } } });
   expect(applyCyberSonarSettings({ rings: 6, sectorDeg: 70 })).toMatchObject({ ok: false, sonar: { rings: 8 } });
   settings.setHudLayout('tactical');
-  expect(settings.activeStyle).toBe('normal');
+  expect(getVisualState(settings)).toMatchObject({ style: 'normal', styleParams: { thermal: { palette: 0 } } });
 
   settings.setHudLayout('cyber');
   press('2');
   expect(settings.hud.getVariant()).toBe('cyber');
   settings.setHudLayout('minimal');
-  expect(settings.activeStyle).toBe('retro');
+  expect(getVisualState(settings)).toMatchObject({ style: 'retro', styleParams: { thermal: { palette: 0 } } });
 });
 
 test('the cockpit keeps its vision through a change of style, which shows when it ends', () => {

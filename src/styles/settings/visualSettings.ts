@@ -68,8 +68,8 @@ export class VisualSettings {
 
   readonly #options: VisualSettingsOptions;
   readonly #parameters: ParameterPanel;
-  /** The style that leaving the Cyber HUD returns to. Any other choice of style meanwhile forgets it. */
-  #preCyberStyle: string | null = null;
+  /** What leaving the Cyber HUD returns to. Any other choice of style meanwhile forgets the style. */
+  #beforeCyber: { style: string | null; ironbow: number } | null = null;
   /** Null outside the cockpit. */
   #vision: CockpitVisionMode | null = null;
 
@@ -117,7 +117,7 @@ export class VisualSettings {
     const { applyPreset = true, revealParameters = applyPreset, restore, preserveCyberRestore } = options;
     const { share, detection } = this.#options;
     if (!restore) share.claim();
-    if (options.userInitiated || !preserveCyberRestore) this.#preCyberStyle = null;
+    if (this.#beforeCyber && (options.userInitiated || !preserveCyberRestore)) this.#beforeCyber.style = null;
     if (style === this.activeStyle) {
       if (revealParameters) this.#revealParameters();
       return;
@@ -180,15 +180,20 @@ export class VisualSettings {
     if (!isHudVariant(layout)) return { ok: false, error: `Unknown HUD layout: ${layout ?? ''}` };
     this.change(() => {
       const wasCyber = this.hud.getVariant() === 'cyber';
-      const returnTo = this.#preCyberStyle;
+      const before = this.#beforeCyber;
+      const ironbow = this.effects.readStyleParams('thermal')!.palette!;
       this.applyHud({ variant: String(layout) });
       const isCyber = this.hud.getVariant() === 'cyber';
       const quietly = { applyPreset: false, preserveCyberRestore: true };
-      if (isCyber) this.#preCyberStyle = wasCyber ? returnTo : this.activeStyle;
+      if (isCyber) this.#beforeCyber = wasCyber ? before : { style: this.activeStyle, ironbow };
       if (isCyber && !wasCyber) {
         this.setStyle(CYBER_VISUAL_DEFAULTS.style, quietly);
         this.applyStyleParams({ thermal: { palette: CYBER_VISUAL_DEFAULTS.ironbow } });
-      } else if (wasCyber && !isCyber && returnTo) this.setStyle(returnTo, quietly);
+      } else if (!isCyber && before) {
+        if (before.style) this.setStyle(before.style, quietly);
+        // Unless the user has moved the slider.
+        if (ironbow === CYBER_VISUAL_DEFAULTS.ironbow) this.applyStyleParams({ thermal: { palette: before.ironbow } });
+      }
     });
     return { ok: true, layout: this.hud.getVariant(), visible: this.hud.visible };
   }
@@ -197,7 +202,7 @@ export class VisualSettings {
   applyHud({ variant, visible }: { variant?: string; visible?: boolean }): void {
     if (variant) {
       this.hud.setVariant(variant);
-      this.#preCyberStyle = null;
+      this.#beforeCyber = null;
       syncCyberSonarControl();
     }
     if (typeof visible === 'boolean') this.hud.setMode(visible ? 'on' : 'off');
