@@ -78,16 +78,18 @@ export function bindContextPanel(options: ContextPanelOptions): void {
   }
 }
 
-export function showContextMode({ mode, changing }: ContextModeState): void {
+/** Somebody else's link brings the contacts along without their mode. */
+export function showContextMode({ mode, changing }: ContextModeState, hasContacts: boolean): void {
+  const view = mode ?? (hasContacts ? 'flights' : null);
   const panel = byId('global-context-panel');
   panel.classList.toggle('context-enabled', mode !== null);
   panel.dataset.contextMode = mode ?? 'none';
-  byId('context-mode-standby').hidden = mode !== null;
+  byId('context-mode-standby').hidden = view !== null;
   for (const each of MODES) {
     const button = byId(each.buttonId);
     button.ariaSelected = String(button.classList.toggle('active', each.mode === mode));
     showBusy(button, changing);
-    byId(each.viewId).hidden = each.mode !== mode;
+    byId(each.viewId).hidden = each.mode !== view;
   }
 }
 

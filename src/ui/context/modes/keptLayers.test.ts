@@ -152,6 +152,9 @@ test.each([
   expect([first.mode(), first.enabled(), first.followed()]).toEqual([mode, shown, followed]);
   const other = await first.share();
   expect([other.mode(), other.enabled(), other.followed()]).toEqual([null, shown, followed]);
+  // Who has only the link enters the mode by its button, and leaves it whole.
+  await other.run(`${steps.split(', ').at(-1)}, leave`);
+  expect(other.enabled()).not.toMatch(/military-awareness|rocket-launches/);
 
   const page = await (await first.reload()).reload();
   expect([page.mode(), page.enabled(), page.followed()]).toEqual([mode, shown, followed]);

@@ -102,7 +102,9 @@ export class ModeTransitions {
 
   async #enter(mode: ContextMode, options: SwitchOptions, isCurrent: () => boolean): Promise<boolean | null> {
     const { notificationToken } = options;
-    this.session.capture();
+    const anchor = CONTEXT_MODE_LAYERS[mode][0]!;
+    // A link may have brought it along without the mode. Leaving the mode then ends it, too.
+    this.session.capture({ excludeLayerIds: [anchor] });
     this.mode = mode;
     this.#hooks.sync();
     try {
@@ -115,7 +117,6 @@ export class ModeTransitions {
     }
     if (!isCurrent()) return false;
 
-    const anchor = CONTEXT_MODE_LAYERS[mode][0]!;
     if (mode === 'flights') this.#wakeGlobalContext();
     const outcome = await this.#enableAnchor(anchor, options, isCurrent);
     if (!isCurrent()) return false;

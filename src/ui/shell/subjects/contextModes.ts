@@ -2,6 +2,7 @@ import { isEmbedMode } from '../../../app/embedBridge.ts';
 import { readOnlyStorage, safeStorage } from '../../../lib/storage.ts';
 import { bindContextPanel, type SearchableInstallations, showContextMode } from '../../context/contextPanel.ts';
 import { ContextControls } from '../../context/modes/contextControls.ts';
+import { GLOBAL_CONTEXT } from '../../context/modes/contextModes.ts';
 import { ModeMemory } from '../../context/modes/modeMemory.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
@@ -22,9 +23,11 @@ export const contextModes: ShellSubject = {
         const { mode, changing } = state;
         parts.cockpitView?.syncEntry();
         links.onLayerStateChange();
-        if (shown === `${mode} ${changing}`) return; // this is told after every change of any layer
-        shown = `${mode} ${changing}`;
-        showContextMode(state);
+        const hasContacts = bindings.dataManager?.isEnabled(GLOBAL_CONTEXT) ?? false;
+        const next = [mode, changing, hasContacts].join();
+        if (shown === next) return; // this is told after every change of any layer
+        shown = next;
+        showContextMode(state, hasContacts);
         if (!changing) visuals.detection.syncContactsDetection(mode === 'flights', visuals.activeStyle);
         panels.schedulePanelLayout();
       },
