@@ -28,8 +28,6 @@ const MAX_HEIGHT = '--right-stack-max-height';
 const PANEL_HEIGHT = '--right-panel-allocated-height';
 /** Without a left column. */
 const USUAL_TOP = 48;
-/** A header, the buttons that some panels keep in sight, and two rows. */
-const MIN_OPEN_HEIGHT = 300;
 
 /** Rails whose last pass closed panels. The next one fits what is left and closes no more. */
 const retried = new WeakSet<HTMLElement>();
@@ -76,7 +74,8 @@ export function layoutRightPanelStack(rail: HTMLElement, options: RightPanelStac
   if (!place) return;
 
   // On a low page the closed panels could leave an open one no more than its header. They step aside then, too.
-  const isStarved = place.maxHeight - openGaps - heightOf(closed) < Math.min(sum(naturalHeights), MIN_OPEN_HEIGHT);
+  const leastHeights = open.map((panel, index) => Math.min(naturalHeights[index]!, leastHeightOf(panel)));
+  const isStarved = place.maxHeight - openGaps - heightOf(closed) < sum(leastHeights);
   const hidesClosed = isExclusive || (open.length > 0 && isStarved);
   rail.classList.toggle('layout-exclusive', hidesClosed);
 
@@ -140,6 +139,10 @@ function keepAccordion(
     ? open.filter((panel) => panel !== kept)
     : panels.filter(({ classList }) => classList.contains(ACCORDION_COLLAPSED));
   for (const panel of changed) markCollapsed(panel, ACCORDION_COLLAPSED, isAccordion, onCollapse);
+}
+
+function leastHeightOf(panel: HTMLElement): number {
+  return Number.parseFloat(getComputedStyle(panel).getPropertyValue('--least-height'));
 }
 
 function toPixels(value: number): string {
