@@ -60,7 +60,7 @@ test('a line leads to its photographs, which can be stepped through and enlarged
   await page.keyboard.press('Escape');
   expect(await page.locator('#street-level-panel #sl-viewer-expand:focus').count()).toBe(1);
   await turn('street-level', false);
-  await page.locator('[data-collapse-target=street-level-panel]').click();
+  await page.locator('#street-level-panel.collapsed').waitFor();
 });
 
 test('a dragged box gets its days; one is swiped against the map, exported, and kept in the link', async () => {

@@ -1,6 +1,5 @@
 import { messageOf } from '../../../contract/messageOf.ts';
-import type { ChangeOrigin, LayerParams } from '../../data/dataLayer.ts';
-import { isExplicitLayerStateOrigin } from '../../data/layerState/registry.ts';
+import type { LayerParams } from '../../data/dataLayer.ts';
 import type { StreetLevelLayer } from '../../layers/imagery/street/streetLevelLayer.ts';
 import type { StreetLevelUIState } from '../../layers/imagery/street/uiState.ts';
 import { element } from '../../lib/element.ts';
@@ -22,8 +21,6 @@ interface StreetPanelActions {
   setParams(params: LayerParams): void;
   /** A photo was chosen. */
   expandPanel(): void;
-  /** The layer was switched on. */
-  offerPanel(): void;
   showToast(text: string): void;
 }
 
@@ -45,11 +42,10 @@ export function createStreetLevelPanel({ root, layer, actions }: StreetLevelPane
   let state = layer.getUIState();
   let view: StreetPanelView;
   let dialog: Lifetime | null = null;
-  let isAskedFor = false;
   let isResizeDue = false;
 
   function render(next: StreetLevelUIState): void {
-    const before = state;
+    const wasOpen = state.street.open;
     state = next;
     view = buildStreetPanelView(state);
     const { text, tone, title } = view.status;
@@ -62,10 +58,7 @@ export function createStreetLevelPanel({ root, layer, actions }: StreetLevelPane
     assignChanged(part('coverage-meta'), { textContent: view.meta });
     renderFilters();
     renderViewer();
-    // A layer that a link or the last visit switched on leaves the panel as it is.
-    const isSwitchedOn = state.enabled && !before.enabled && isAskedFor;
-    if (state.street.open && !before.street.open) actions.expandPanel();
-    else if (isSwitchedOn) actions.offerPanel();
+    if (state.street.open && !wasOpen) actions.expandPanel();
   }
 
   function renderFilters(): void {
@@ -173,10 +166,6 @@ export function createStreetLevelPanel({ root, layer, actions }: StreetLevelPane
   render(state);
 
   return {
-    /** Somebody has asked for the layer to be switched on. */
-    onEnableRequested(origin: ChangeOrigin): void {
-      isAskedFor = isExplicitLayerStateOrigin(origin);
-    },
     isViewerExpanded: () => dialog !== null,
     setViewerExpanded,
     destroy: () => lifetime.destroy(),

@@ -239,6 +239,19 @@ test('a phone shows one panel at a time, and none at first', async () => {
   expect(openPanels()).toEqual(expect.arrayContaining(['data', 'scene']));
 });
 
+test('a panel closes with its layer, where a keyboard can open it again, and that is not remembered', async () => {
+  Object.assign(hud, { visible: true, variant: 'tactical' });
+  for (const id of ['tides-panel', 'pp-toggles'])
+    chrome.setPanelCollapsed(id, id !== 'tides-panel', { explicit: true });
+  chrome.setPanelCollapsed('global-context-panel', true);
+  await settle();
+  element('tides-panel').querySelector('input')!.focus();
+  expect([chrome.withdrawPanel('tides-panel'), chrome.withdrawPanel('tides-panel')]).toEqual([true, false]);
+  expect(document.activeElement).toBe(element('tides-panel').querySelector('.panel-collapse-btn'));
+  chrome.offerPanel('tides-panel');
+  expect(openPanels()).toContain('tides');
+});
+
 test('a panel opens for its layer unless the user once closed it, but never by itself on a phone', async () => {
   const offer = async (options?: PanelChromeOptions) => {
     await start(options);

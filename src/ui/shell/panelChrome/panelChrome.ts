@@ -131,9 +131,19 @@ export class PanelChrome {
    * Opens a panel that has something to show now, unless the user once closed it. A small page has room for one panel,
    * which may be the one in use: there the panel's name above the dock is enough.
    */
-  offerPanel(panelId: string): void {
+  offerPanel(panelId: string, { explicit = true } = {}): void {
     if (isSmallPage() || recallCollapsed(panelId)) return;
-    this.setPanelCollapsed(panelId, false, { explicit: true, persist: false });
+    this.setPanelCollapsed(panelId, false, { explicit, persist: false });
+  }
+
+  /** Closes a panel that has nothing to show any more. Returns whether it was open. */
+  withdrawPanel(panelId: string): boolean {
+    const panel = document.getElementById(panelId);
+    if (!panel || (!isOpen(panel) && !gaveWay(panel))) return false;
+    const hadFocus = panel.contains(document.activeElement);
+    this.setPanelCollapsed(panelId, true, { persist: false });
+    if (hadFocus) panel.querySelector<HTMLElement>('.panel-collapse-btn')?.focus({ preventScroll: true });
+    return true;
   }
 
   /** On a small page, a sheet that has done its work gives the globe free. */

@@ -23,7 +23,7 @@ export const cctv: ShellSubject = {
         setParams: (params) =>
           parts.bindings.dataManager?.setLayerParams(CCTV_LAYER_ID, params, { origin: 'user' }) ?? false,
         toggleEnabled: (target) => toggleCctvEnabled(parts, target),
-        expandPanel: () => parts.panels.setPanelCollapsed('cctv-panel', false),
+        expandPanel: () => parts.panels.setPanelCollapsed('cctv-panel', false, { persist: false }),
         showToast: (text) => parts.feedback.showToast(text),
       },
     });

@@ -1,22 +1,37 @@
 import { isAskedFor } from '../../../data/dataLayer.ts';
+import { CCTV_LAYER_ID } from '../../../layers/cameras/cctv/cctvState.ts';
 import { RECENT_IMAGERY_LAYER_ID } from '../../../layers/imagery/recent/recentImageryState.ts';
+import { STREET_LEVEL_LAYER_ID } from '../../../layers/imagery/street/streetState.ts';
 import { WEATHER_PRODUCT_ORDER } from '../../weather/weatherCards.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
-/** The panels that stand in the rail only while one of their layers is on. */
 const LAYERS_OF_PANELS = {
-  'recent-imagery-panel': [RECENT_IMAGERY_LAYER_ID],
+  'cctv-panel': [CCTV_LAYER_ID],
   'weather-panel': WEATHER_PRODUCT_ORDER,
+  'recent-imagery-panel': [RECENT_IMAGERY_LAYER_ID],
+  'street-level-panel': [STREET_LEVEL_LAYER_ID],
 };
 
-/** Opens a panel when one of its layers is switched on, but not for layers that a link or the last visit brings back. */
+/**
+ * A panel opens when one of its layers is switched on, and closes with the last of them. Layers that a link or the last
+ * visit brings back leave it as it is.
+ */
 export const layerPanels: ShellSubject = {
   connect({ panels, lifetime }, dataManager) {
+    /** They open again with layers that return by themselves, as after a context mode. */
+    const closed = new Set<string>();
     lifetime.add(
       dataManager.subscribe((event) => {
-        if (event.type !== 'visibility' || !event.enabled || !isAskedFor(event.origin)) return;
+        if (event.type !== 'visibility') return;
         for (const [panelId, layerIds] of Object.entries(LAYERS_OF_PANELS)) {
-          if (layerIds.includes(event.layerId)) panels.offerPanel(panelId);
+          if (!layerIds.includes(event.layerId)) continue;
+          if (event.enabled) {
+            const wasClosed = closed.delete(panelId);
+            const explicit = isAskedFor(event.origin);
+            if (explicit || wasClosed) panels.offerPanel(panelId, { explicit });
+          } else if (!layerIds.some((id) => dataManager.isEnabled(id)) && panels.withdrawPanel(panelId)) {
+            closed.add(panelId);
+          }
         }
       }),
     );

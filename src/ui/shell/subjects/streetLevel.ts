@@ -22,17 +22,9 @@ export const streetLevel: ShellSubject = {
         setEnabled: async (on) => manager()?.setEnabled(STREET_LEVEL_LAYER_ID, on, { origin: 'user' }),
         setParams: (params) => manager()?.setLayerParams(STREET_LEVEL_LAYER_ID, params, { origin: 'user' }),
         expandPanel: () => parts.panels.setPanelCollapsed(PANEL_ID, false, { persist: false }),
-        offerPanel: () => parts.panels.offerPanel(PANEL_ID),
         showToast: (text) => parts.feedback.showToast(text),
       },
     });
-  },
-  connect({ streetLevelPanel, lifetime }, dataManager) {
-    lifetime.add(
-      dataManager.subscribeVisibilityRequests(({ layerId, enabled, origin }) => {
-        if (layerId === STREET_LEVEL_LAYER_ID && enabled) streetLevelPanel?.onEnableRequested(origin);
-      }),
-    );
   },
   tearDown: ({ streetLevelPanel }) => streetLevelPanel?.destroy(),
 };
