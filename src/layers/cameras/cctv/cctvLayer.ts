@@ -128,10 +128,7 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
       shown = new Lifetime();
       state.enabled = true;
       state.lastUpdate = Date.now();
-      if (!state.activeChosen) {
-        const active = selection.recordOf(selection.nearestCameraIdToViewer()) ?? null;
-        Object.assign(state, { active, autoHopSuspended: false });
-      }
+      if (!state.activeChosen) selection.beginAtNearest();
       shown.add(() => services.credits.hideOsmCredit(viewer, CCTV_LAYER_ID));
       shown.add(services.focus.onFocusTargetAppear(() => projections.refreshLoop()));
       shown.listen(window, 'zlm:map-stack-changed', () => ground.handleMapStackChanged());

@@ -68,6 +68,14 @@ export class Selection {
     return CCTV_ACTIVATION_RESULT.ACTIVATED;
   }
 
+  /** The layer shows its nearest camera until the user chooses one. */
+  beginAtNearest(): void {
+    const { state } = this.#parts;
+    const record = this.recordOf(this.nearestCameraIdToViewer()) ?? null;
+    if (record !== state.active) this.#showWholeRange(state.active);
+    Object.assign(state, { active: record, autoHopSuspended: false });
+  }
+
   nearestCameraIdToViewer(): string | null {
     const { records, viewpoint } = this.#parts.state;
     const [record] = nearest(records, 1, ({ camera }) =>
@@ -123,10 +131,7 @@ export class Selection {
     state.active = record;
     state.activeChosen = record !== null;
     state.autoHopSuspended = record === null;
-    if (previous?.probeClampRangeM) {
-      previous.probeClampRangeM = null;
-      coverage.applyFrustumGeometry(previous);
-    }
+    this.#showWholeRange(previous);
     if (record) {
       ground.runActivationObstructionProbe(record);
       ground.updateRecordGeometry(record);
@@ -137,6 +142,13 @@ export class Selection {
     cards.refreshAmbientCards();
     calibrations.refreshGizmo();
     presenter.notifyListeners();
+  }
+
+  /** Only the active camera's view ends at the first obstacle. */
+  #showWholeRange(record: CctvRecord | null): void {
+    if (!record?.probeClampRangeM) return;
+    record.probeClampRangeM = null;
+    this.#parts.coverage.applyFrustumGeometry(record);
   }
 
   #watchHover({ scene, camera }: GlobeViewer, shown: Lifetime): void {
