@@ -3,6 +3,8 @@ import { byId } from '../../../lib/dom.ts';
 import { isCyberTheme } from '../../../overlay/sonar/sonarActivity.ts';
 
 const MAX_COMPACT_WIDTH_PX = 760;
+/** Of a phone held sideways. */
+const MAX_LOW_HEIGHT_PX = 430;
 const COCKPIT_UTILITY_REC_GAP_PX = 12;
 const COCKPIT_UTILITY_SIGNAL_GAP_PX = 8;
 const COCKPIT_UTILITY_MIN_TOP_PX = 96;
@@ -14,8 +16,11 @@ const BOTTOM_INSET_PX = 80;
 
 type Pixels = Record<string, number | undefined>;
 
-/** On a page this narrow the stylesheet places everything, and has room for one open panel. */
-export const isCompactCockpit = () => innerWidth <= MAX_COMPACT_WIDTH_PX;
+const isLow = () => innerHeight <= MAX_LOW_HEIGHT_PX;
+/** On a page this narrow the stylesheet places everything. */
+const isCompactCockpit = () => innerWidth <= MAX_COMPACT_WIDTH_PX && !isLow();
+/** On a phone one panel is open at a time, as a sheet. */
+export const hasSheets = () => isCompactCockpit() || isLow();
 
 /** Places the contact panel, the briefing panel and the utility strip clear of each other and of the page's own regions. */
 export function layOutCockpit(): void {
@@ -96,7 +101,7 @@ function syncSignalLayout(): void {
     cyberPanelHeight = height;
   } else if (isWide) {
     const recBottom = boxOf('#intel-hud .hud-top-right')?.bottom ?? 0;
-    // A low page has no briefing panel.
+    // An open popover hides the briefing panel of a low page.
     const bottom = (boxOf('#cockpit-signal-stream') ?? boxOf('#view-switcher'))?.top ?? innerHeight - BOTTOM_INSET_PX;
     const place = placeUtilityStrip({
       recBottom,

@@ -88,8 +88,12 @@ test('the brief is asked again after 25 km or for another aircraft; a late answe
   expect(answers).toHaveLength(3);
 });
 
-test('a phone opens one panel at a time, none at first, and keeps the readings and buttons in sight', async () => {
-  await page.viewport(390, 844);
+test.each([
+  [390, 844],
+  [844, 390],
+  [667, 375],
+])('a phone of %i × %i opens one panel at a time, none at first, clear of readings and buttons', async (...size) => {
+  await page.viewport(...size);
   const { showFlights } = open();
   byId('view-switcher').hidden = false;
   showFlights('b');

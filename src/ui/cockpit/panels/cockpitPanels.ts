@@ -5,7 +5,7 @@ import type { Lifetime } from '../../../lib/lifetime.ts';
 import { formatHeading } from '../hud/readoutFormats.ts';
 import { aircraftName, type TrackedAircraftInfo } from '../trackedAircraft.ts';
 import { BriefingPages } from './briefingPages.ts';
-import { isCompactCockpit, layOutCockpit } from './cockpitLayout.ts';
+import { hasSheets, layOutCockpit } from './cockpitLayout.ts';
 import { syncWeatherToggle, updateContext } from './contactReadout.ts';
 import { LiveSignals } from './liveSignals.ts';
 import { RegionalBriefing } from './regionalBrief.ts';
@@ -134,8 +134,8 @@ export class CockpitPanels {
     this.#options.lifetime.frame(() => {
       this.#isLayoutPending = false;
       if (!this.active) return;
-      if (isCompactCockpit() && !this.contextCollapsed && !this.signalCollapsed) {
-        // Both are open at entry, and when a wider page becomes narrow.
+      if (hasSheets() && !this.contextCollapsed && !this.signalCollapsed) {
+        // Both are open at entry, and when a larger page becomes small.
         this.setContextCollapsed(true);
         this.setSignalCollapsed(true, { user: true });
       }
