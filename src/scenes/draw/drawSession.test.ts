@@ -46,4 +46,5 @@ test.each<[DrawShape, number[][], string]>([
   const session: DrawSession = { shape, vertices: [] };
   for (const [lon, lat] of points) addDrawVertex(session, { lon: lon!, lat: lat!, height: 0 });
   expect(drawHint(session)).toContain(hint);
+  expect(drawHint(session, { isTouch: true })).not.toMatch(/Enter|Esc|Backspace/);
 });

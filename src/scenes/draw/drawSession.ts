@@ -54,14 +54,17 @@ export function drawSessionToSpec(
   return { type: 'area', ring: String(first) === String(points.at(-1)) ? points : [...points, first], ...common };
 }
 
-export function drawHint(session: DrawSession | null): string {
+/** On a touch screen it names no keys. */
+export function drawHint(session: DrawSession | null, { isTouch = false } = {}): string {
   if (!session) return 'Pick a shape, then click the map.';
   const { shape, vertices } = session;
   const missing = MIN_VERTICES[shape] - vertices.length;
-  if (shape === 'pin')
-    return missing > 0
-      ? 'Click where the pin goes.'
+  if (shape === 'pin') {
+    if (missing > 0) return 'Click where the pin goes.';
+    return isTouch
+      ? 'Double-tap to place the pin.'
       : 'Double-click, double-tap or Enter to place the pin, Esc to cancel.';
+  }
   if (missing > 0) return `Click ${missing} more point${missing === 1 ? '' : 's'}.`;
   if (drawSessionValidity(session) === 'degenerate') {
     return shape === 'area'
@@ -70,7 +73,10 @@ export function drawHint(session: DrawSession | null): string {
   }
   const measure = shape === 'area' ? formatArea(areaM2(toLonLats(vertices))) : formatDistance(pathLengthM(vertices));
   const limit = vertices.length >= DRAW_MAX_VERTICES ? ` · ${DRAW_MAX_VERTICES}-point limit reached` : '';
-  return `${measure} · double-click or Enter to finish, Backspace undoes, Esc cancels.${limit}`;
+  const next = isTouch
+    ? 'double-tap to finish, switch Draw off to cancel.'
+    : 'double-click or Enter to finish, Backspace undoes, Esc cancels.';
+  return `${measure} · ${next}${limit}`;
 }
 
 function toLonLats(vertices: readonly MarkPoint[]): LonLat[] {

@@ -189,7 +189,7 @@ export class DrawTool {
 
   #redraw(): void {
     this.#preview.show(this.#session, annotationColorKey(this.#color.value));
-    showHint(drawHint(this.#session));
+    showHint(drawHint(this.#session, { isTouch: matchMedia('(pointer: coarse)').matches }));
   }
 }
 
