@@ -16,6 +16,7 @@ const TOGGLE_FAILED_TEXT = 'Street Level toggle failed';
 
 /** Switches and filters go through the data manager, so that links and this browser remember them. */
 interface StreetPanelActions {
+  /** Or about to be. */
   isEnabled(): boolean;
   setEnabled(on: boolean): Promise<unknown>;
   setParams(params: LayerParams): void;

@@ -46,7 +46,8 @@ export async function toggleCctvEnabled(parts: ShellParts, target?: boolean): Pr
     feedback.showToast('CCTV layer unavailable');
     return false;
   }
-  const isOn = () => manager.isEnabled(CCTV_LAYER_ID);
+  // While it still goes off, another press switches it on again.
+  const isOn = () => manager.isEffectivelyEnabled(CCTV_LAYER_ID);
   const wanted = target ?? !isOn();
   if (wanted === isOn()) return true;
   await setCctvEnabledAndFocus({

@@ -18,7 +18,7 @@ export const streetLevel: ShellSubject = {
       root,
       layer,
       actions: {
-        isEnabled: () => manager()?.isEnabled(STREET_LEVEL_LAYER_ID) === true,
+        isEnabled: () => manager()?.isEffectivelyEnabled(STREET_LEVEL_LAYER_ID) === true,
         setEnabled: async (on) => manager()?.setEnabled(STREET_LEVEL_LAYER_ID, on, { origin: 'user' }),
         setParams: (params) => manager()?.setLayerParams(STREET_LEVEL_LAYER_ID, params, { origin: 'user' }),
         expandPanel: () => parts.panels.setPanelCollapsed(PANEL_ID, false, { persist: false }),
