@@ -250,6 +250,9 @@ test('a panel closes with its layer, where a keyboard can open it again, and tha
   expect(document.activeElement).toBe(element('tides-panel').querySelector('.panel-collapse-btn'));
   chrome.offerPanel('tides-panel');
   expect(openPanels()).toContain('tides');
+  await userEvent.hover(element('tides-panel'));
+  expect(chrome.withdrawPanel('tides-panel')).toBe(false);
+  await userEvent.unhover(element('tides-panel'));
 });
 
 test('a panel opens for its layer unless the user once closed it, but never by itself on a phone', async () => {

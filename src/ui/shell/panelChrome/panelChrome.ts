@@ -136,10 +136,13 @@ export class PanelChrome {
     this.setPanelCollapsed(panelId, false, { explicit, persist: false });
   }
 
-  /** Closes a panel that has nothing to show any more. Returns whether it was open. */
+  /**
+   * Closes a panel that has nothing to show any more, but not under the pointer: a second press of its switch would hit
+   * the globe. Returns whether it did.
+   */
   withdrawPanel(panelId: string): boolean {
     const panel = document.getElementById(panelId);
-    if (!panel || (!isOpen(panel) && !gaveWay(panel))) return false;
+    if (!panel || panel.matches(':hover') || (!isOpen(panel) && !gaveWay(panel))) return false;
     const hadFocus = panel.contains(document.activeElement);
     this.setPanelCollapsed(panelId, true, { persist: false });
     if (hadFocus) panel.querySelector<HTMLElement>('.panel-collapse-btn')?.focus({ preventScroll: true });

@@ -18,6 +18,8 @@ const LAYERS_OF_PANELS = {
  */
 export const layerPanels: ShellSubject = {
   connect({ panels, lifetime }, dataManager) {
+    /** Those with a layer that is on. Layers that are off already are told of, too. */
+    const inUse = new Set<string>();
     /** They open again with layers that return by themselves, as after a context mode. */
     const closed = new Set<string>();
     lifetime.add(
@@ -26,11 +28,12 @@ export const layerPanels: ShellSubject = {
         for (const [panelId, layerIds] of Object.entries(LAYERS_OF_PANELS)) {
           if (!layerIds.includes(event.layerId)) continue;
           if (event.enabled) {
+            inUse.add(panelId);
             const wasClosed = closed.delete(panelId);
             const explicit = isAskedFor(event.origin);
             if (explicit || wasClosed) panels.offerPanel(panelId, { explicit });
-          } else if (!layerIds.some((id) => dataManager.isEnabled(id)) && panels.withdrawPanel(panelId)) {
-            closed.add(panelId);
+          } else if (!layerIds.some((id) => dataManager.isEnabled(id)) && inUse.delete(panelId)) {
+            if (panels.withdrawPanel(panelId)) closed.add(panelId);
           }
         }
       }),
