@@ -20,6 +20,8 @@ export const EARTH_RADIUS_KM = 6_371;
 export const EARTH_RADIUS_M = 6_371_000;
 /** Of latitude, and of longitude at the equator. */
 export const METRES_PER_DEGREE = 111_320;
+/** As far as the camera goes: the Earth is a small disc from there. */
+export const MAX_CAMERA_HEIGHT_M = 100_000_000;
 
 export function radians(degrees: number): number {
   return (degrees * Math.PI) / 180;

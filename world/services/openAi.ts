@@ -35,7 +35,7 @@ export const openAi: WorldService = {
 };
 
 function respond(input: string) {
-  const text = `Quiet skies over ${placeIn(input)}.`;
+  const text = describeView(input);
   return {
     id: 'resp_simulated',
     object: 'response',
@@ -54,11 +54,13 @@ function respond(input: string) {
   };
 }
 
-function placeIn(input: string): string {
+function describeView(input: string): string {
   try {
-    return JSON.parse(input).placeLabels[0] ?? 'the globe';
+    const { placeLabels, enabledLayers } = JSON.parse(input);
+    const layers = enabledLayers.map(({ name }: { name: string }) => name).join(', ');
+    return `${placeLabels[0] ?? 'The globe'}${layers && ` with ${layers}`}.`;
   } catch {
-    return 'the globe';
+    return 'The globe.';
   }
 }
 

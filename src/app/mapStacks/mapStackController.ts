@@ -21,9 +21,12 @@ const EMPTY_AT_MOST_MS = 300;
 const FIRST_RETURN_MS = 30_000;
 const LAST_RETURN_MS = 5 * 60_000;
 const NO_CONNECTION = 'No connection to the map servers';
-/** The two layers come with the program itself. Close up, the built-in map is one plain colour. */
+/**
+ * The two layers come with the program itself. Close up, the built-in map is one plain colour. The status line of a small
+ * laptop has room for the first part.
+ */
 const WITHOUT_CONNECTION =
-  'Submarine Cables and Mapped Installations work without one; the whole-globe button shows the built-in map';
+  'Submarine Cables and Mapped Installations work; the whole-globe button shows the built-in map';
 
 export interface MapStackControllerOptions {
   registry: MapSourceRegistry;

@@ -1,4 +1,5 @@
 import { CesiumWidget, Clock, ClockStep, Color, CreditDisplay, type ImageryLayer, RuntimeError } from '@cesium/engine';
+import { MAX_CAMERA_HEIGHT_M } from '../../../contract/geo.ts';
 import { mendCameraRest } from '../../engine/cameraRest.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { mendGroundHeights } from '../../engine/groundHeights.ts';
@@ -46,6 +47,7 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
     const { scene } = viewer;
     scene.globe.show = false;
     scene.globe.baseColor = GROUND_COLOR;
+    scene.screenSpaceCameraController.maximumZoomDistance = MAX_CAMERA_HEIGHT_M;
     if (scene.skyAtmosphere) {
       scene.skyAtmosphere.show = true;
       scene.skyAtmosphere.atmosphereLightIntensity = 18;

@@ -1,3 +1,4 @@
+import { MAX_CAMERA_HEIGHT_M } from '../../../contract/geo.ts';
 import type { CameraPose } from '../../engine/cameraPose.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { resolveLabelDensitySetting } from '../../overlay/labels/labelDensity.ts';
@@ -120,8 +121,6 @@ export const STYLE_PARAM_TOKENS: Readonly<Record<string, readonly StyleParamRow[
 const DEFAULT_HEIGHT_M = 800;
 /** Above the ellipsoid; below it there is only rock. */
 const LOWEST_SHORE_M = -450;
-/** The Earth is a small disc from there. */
-const FARTHEST_M = 100_000_000;
 
 export function writeShareHash(view: SharedView): URLSearchParams {
   const params = new URLSearchParams({
@@ -277,10 +276,10 @@ export function reachablePose({ lat, lon, alt, heading, pitch, roll }: CameraPos
   return {
     lat: clamp(lat, -90, 90),
     lon: wrapDegrees(lon),
-    alt: alt < LOWEST_SHORE_M ? DEFAULT_HEIGHT_M : Math.min(alt, FARTHEST_M),
+    alt: alt < LOWEST_SHORE_M ? DEFAULT_HEIGHT_M : Math.min(alt, MAX_CAMERA_HEIGHT_M),
     heading: wrapDegrees(heading),
     // From so far away the Earth is small and easily missed.
-    pitch: alt > FARTHEST_M ? -90 : clamp(pitch, -90, 90),
+    pitch: alt > MAX_CAMERA_HEIGHT_M ? -90 : clamp(pitch, -90, 90),
     roll: wrapDegrees(roll),
   };
 }
