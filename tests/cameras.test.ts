@@ -47,6 +47,7 @@ test('an outage is told, and the next switching-on asks again and shows the near
   await page.route('**/api/cctv/sources', (route) => route.fulfill({ status: 502 }));
   await page.evaluate(() => window.__zelmora!.dataManager.setEnabled('cctv', true));
   expect(await page.evaluate(() => cctv.getStats())).toMatchObject({ count: 18, error: 'Camera source HTTP 502' });
+  expect(await page.locator('#cctv-panel.collapsed').count()).toBe(1); // it waits for a camera that somebody chose
   await page.unrouteAll();
   await press('enable');
   await expectText('cctv-enable-btn', /CCTV OFF/);

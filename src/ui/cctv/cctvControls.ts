@@ -44,7 +44,7 @@ export class CctvControls {
   #state: CctvUiState | null = null;
   #liveCameras: readonly CctvListEntry[] = [];
   #listed: readonly CctvListEntry[] | null = null;
-  #lastActiveId: string | null = null;
+  #lastChosenId: string | null = null;
   #isLiveOnly = false;
   #isListInUse = false;
 
@@ -131,9 +131,12 @@ export class CctvControls {
     }
     this.#state = state;
     const active = on ? state.activeCamera : null;
-    // Hopping doesn't reopen a panel that the user has closed.
-    if (active && active.id !== this.#lastActiveId && !(autoHop && this.#lastActiveId)) this.#actions.expandPanel();
-    this.#lastActiveId = active?.id ?? null;
+    if (active) {
+      // A panel that the user has closed stays so while the layer chooses: at a reload, after a context mode, or hopping.
+      const chosenId = state.activeCameraChosen ? active.id : null;
+      if (chosenId && chosenId !== this.#lastChosenId && !autoHop) this.#actions.expandPanel();
+      this.#lastChosenId = chosenId;
+    }
 
     this.#syncChip.show(on ? state.loading : null);
     const power = cctvElement('enable-btn');
