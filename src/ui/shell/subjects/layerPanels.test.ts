@@ -28,4 +28,7 @@ test('a panel closes when its layer goes off, but not when a layer is told of th
   expect(isOpen['cctv-panel']).toBe(false);
   await manager.setEnabled('cctv', true, { origin: 'context-restore' });
   expect(isOpen['cctv-panel']).toBe(true);
+  await manager.setEnabled('cctv', false, { origin: 'user' });
+  await manager.setEnabled('cctv', true, { origin: 'scene' });
+  expect(isOpen['cctv-panel']).toBe(false);
 });

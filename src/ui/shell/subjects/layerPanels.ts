@@ -1,4 +1,5 @@
 import { isAskedFor } from '../../../data/dataLayer.ts';
+import { isExplicitLayerStateOrigin } from '../../../data/layerState/registry.ts';
 import { CCTV_LAYER_ID } from '../../../layers/cameras/cctv/cctvState.ts';
 import { RECENT_IMAGERY_LAYER_ID } from '../../../layers/imagery/recent/recentImageryState.ts';
 import { STREET_LEVEL_LAYER_ID } from '../../../layers/imagery/street/streetState.ts';
@@ -20,7 +21,7 @@ export const layerPanels: ShellSubject = {
   connect({ panels, lifetime }, dataManager) {
     /** Those with a layer that is on. Layers that are off already are told of, too. */
     const inUse = new Set<string>();
-    /** They open again with layers that return by themselves, as after a context mode. */
+    /** Those whose layers nobody switched off by hand, as for a context mode. They open again when the layers return. */
     const closed = new Set<string>();
     lifetime.add(
       dataManager.subscribe((event) => {
@@ -33,7 +34,8 @@ export const layerPanels: ShellSubject = {
             const explicit = isAskedFor(event.origin);
             if (explicit || wasClosed) panels.offerPanel(panelId, { explicit });
           } else if (!layerIds.some((id) => dataManager.isEnabled(id)) && inUse.delete(panelId)) {
-            if (panels.withdrawPanel(panelId)) closed.add(panelId);
+            const wasOpen = panels.withdrawPanel(panelId);
+            if (wasOpen && !isExplicitLayerStateOrigin(event.origin)) closed.add(panelId);
           }
         }
       }),
