@@ -16,14 +16,11 @@ const SETTLE_MS = 1_000;
  */
 const HIGH_VIEW = { prepare: 'camera.moveBackward(100);', belowM: 26_000 }; // who moves the camera ends the flight
 const LOW_VIEW = { prepare: '', belowM: 601 };
-/** Each is a pass over the whole window: little for a graphics card, much for the processor. */
-const NO_EFFECTS = 'styleManager.setSharpen({ enabled: false }); styleManager.setDetection({ enabled: false });';
 
 const { journey, bareAddress } = await startComparison();
 try {
   const cases = {
     page: { address: '/', ...HIGH_VIEW },
-    withoutEffects: { address: '/', ...HIGH_VIEW, prepare: HIGH_VIEW.prepare + NO_EFFECTS },
     bare: { address: bareAddress, ...HIGH_VIEW },
     flownPage: { address: '/', ...LOW_VIEW },
     flownBare: { address: bareAddress, ...LOW_VIEW },
@@ -37,7 +34,6 @@ try {
   }
   const ms = (name: keyof typeof cases) => median(times.get(cases[name])!);
   printComparison('From opening to the first view with all tiles loaded (median)', ms('page'), ms('bare'));
-  printComparison('The same without Detection and Sharpen, which are on by default', ms('withoutEffects'), ms('bare'));
   printComparison(
     'From opening to the end of the opening flight (4.5 s on both sides) with all tiles loaded',
     ms('flownPage'),
@@ -53,7 +49,7 @@ async function timeStart({ address, prepare, belowM }: { address: string; prepar
   await page.addInitScript(`window.whole = new Promise((resolve) => {
     Object.defineProperty(window, '__zelmora', { configurable: true, set(value) {
       Object.defineProperty(window, '__zelmora', { value });
-      const { viewer, styleManager } = value;
+      const { viewer } = value;
       const { globe, camera } = viewer.scene;
       ${prepare}
       const look = () => {
