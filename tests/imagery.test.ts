@@ -59,6 +59,7 @@ test('a line leads to its photographs, which can be stepped through and enlarged
   expect(await page.locator('[role=dialog] :focus').count()).toBe(1);
   await page.keyboard.press('Escape');
   expect(await page.locator('#street-level-panel #sl-viewer-expand:focus').count()).toBe(1);
+  await page.mouse.move(5, 5); // a panel doesn't close under the pointer
   await turn('street-level', false);
   await page.locator('#street-level-panel.collapsed').waitFor();
 });
