@@ -4,6 +4,7 @@ import { toAreaFeatures } from '../../app/serverClient/areaFeatures.ts';
 import { requestServices } from '../../app/serverClient/backendClient.ts';
 import type { OsmElement } from '../../app/serverClient/featureOutcome.ts';
 import type { FeatureQueries } from '../../app/serverClient/featureQueries.ts';
+import type { Polygon } from '../../app/vectorTiles/polygons.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { joinSignals } from '../../lib/abort.ts';
 import { type BoundaryPacks, boundaryPacks } from '../boundaries/boundaryPacks.ts';
@@ -27,7 +28,13 @@ export interface PlaceResolverOptions {
 }
 
 export type RegionRing =
-  | { readonly name: string; readonly ring: LonLatRing }
+  | {
+      readonly name: string;
+      /** The outline of the main piece. */
+      readonly ring: LonLatRing;
+      /** Every piece: islands, too. */
+      readonly polygons: readonly Polygon[];
+    }
   | { readonly name: string; readonly ring: null; readonly error: 'region-timeout' };
 
 export type PlaceResolver = ReturnType<typeof createPlaceResolver>;
@@ -50,7 +57,8 @@ export function createPlaceResolver({ featureSource, signal: lifetime, packs = b
       isPackScope(scope) &&
       (await packs.boundaryContainingPoint([name, place.name], point.lat, point.lon, scope).catch(() => null));
     const outline = packed || (await map.findAdministrativeOutline({ point, name, signal }, scope));
-    return outline && { name, ring: outline.ring };
+    if (!outline) return null;
+    return { name, ring: outline.ring, polygons: 'polygons' in outline ? outline.polygons : [[outline.ring]] };
   }
 
   return Object.freeze({
@@ -84,9 +92,12 @@ export function createPlaceResolver({ featureSource, signal: lifetime, packs = b
       const name = query.trim();
       if (!name) return null;
       const region = await packs.lookupNaturalRegion(name).catch(() => null);
-      if (region) return { name: region.name, ring: bestOf(region.polygons, (ring) => ring.length)! };
+      if (region) {
+        const polygons = region.polygons.map((ring) => [ring]);
+        return { name: region.name, ring: bestOf(region.polygons, (ring) => ring.length)!, polygons };
+      }
       const boundary = await packs.lookupBoundaryByName(name).catch(() => null);
-      if (boundary) return { name: boundary.name, ring: boundary.ring };
+      if (boundary) return { name: boundary.name, ring: boundary.ring, polygons: boundary.polygons };
 
       const geocoded = geocodedRing(name, placeSearch, signal).catch(() => null);
       if (!Number.isFinite(budgetMs)) return geocoded;

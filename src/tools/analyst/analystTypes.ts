@@ -1,7 +1,7 @@
 import type { LatLon } from '../../../contract/geo.ts';
-import type { LonLatRing } from '../../../contract/rings.ts';
 import type { FeedProvenance, FeedStateSnapshot } from '../../data/feedProvenance.ts';
 import type { LoadedArea } from '../../data/loadedArea.ts';
+import type { RegionRing } from '../../places/resolver/placeResolver.ts';
 
 /** A record as its layer gives it. The agent layer catalog names its fields. */
 export type AnalystRow = Readonly<Record<string, unknown>>;
@@ -43,10 +43,7 @@ export interface AnalystRecordSource {
   /** Switched on so recently that no records means "not yet". */
   isWarming(layerId: string): boolean;
   getEmptyNote(layerId: string): string | null;
-  resolveRegionRing(
-    name: string,
-    signal?: AbortSignal,
-  ): Promise<{ name: string; ring: LonLatRing | null; error?: string } | null>;
+  resolveRegionRing(name: string, signal?: AbortSignal): Promise<RegionRing | null>;
   getContextSubject(): (LatLon & { readonly label: string | null }) | null;
   getViewContext(): LatLon & {
     readonly viewRadiusKm: number;

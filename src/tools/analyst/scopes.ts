@@ -1,5 +1,6 @@
 import { haversineKm, type LatLon } from '../../../contract/geo.ts';
-import { pointInLonLatRing } from '../../../contract/rings.ts';
+import { ringAreaKm2 } from '../../../contract/rings.ts';
+import { boundsOf, isInPolygon } from '../../app/vectorTiles/polygons.ts';
 import { holdsCircle, holdsOutline, type LoadedArea } from '../../data/loadedArea.ts';
 import {
   type AnalystRecordSource,
@@ -13,6 +14,8 @@ import { hasPosition } from './scanRecords.ts';
 const DEFAULT_RADIUS_KM = 100;
 /** A little short of a degree of latitude, so that the quick test never drops a record that the exact one keeps. */
 const KM_PER_DEGREE_FLOOR = 111;
+/** Of the largest piece. A country's far islets don't make its count doubtful. */
+const MAIN_PIECE_SHARE = 0.1;
 
 /** How an answer names where it counted: for its coverage, for speech, and for the card. */
 interface ScopeWords {
@@ -75,28 +78,34 @@ async function resolveRegion(
   signal?: AbortSignal,
 ): Promise<ResolvedScope | UnresolvedScope> {
   const region = await source.resolveRegionRing(name, signal);
-  if (region?.error === 'region-timeout') {
+  if (region && 'error' in region) {
     const error = `Looking up the boundary for "${name}" is taking too long — ask again in a moment.`;
     return { tag: `region:${name}:timeout`, refusal: refuse(region.error, error) };
   }
-  if (!region?.ring) {
+  if (!region) {
     const error = `I couldn't resolve a boundary for "${name}" — try a state, country, or a named natural region.`;
     return { tag: `region:${name}:unresolved`, refusal: refuse('REGION_UNRESOLVED', error) };
   }
-  const { ring } = region;
-  // A boundary has thousands of corners, and most records lie far from it: its box answers for those.
-  let [west, south, east, north] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (const [lon, lat] of ring)
-    [west, south, east, north] = [Math.min(west, lon), Math.min(south, lat), Math.max(east, lon), Math.max(north, lat)];
+  const pieces = region.polygons.map((polygon) => {
+    const [outline = []] = polygon;
+    return { polygon, outline, areaKm2: ringAreaKm2(outline), ...boundsOf(outline) };
+  });
+  // A boundary has thousands of corners, and most records lie far from each of its pieces: their boxes answer for those.
   const contains = (row: AnalystRow) =>
     hasPosition(row) &&
-    row.lat >= south &&
-    row.lat <= north &&
-    row.lon >= west &&
-    row.lon <= east &&
-    pointInLonLatRing(row.lon, row.lat, ring);
-  const outline = ring.map(([lon, lat]) => ({ lat, lon }));
-  const isCoveredBy = (area: LoadedArea) => holdsOutline(area, outline);
+    pieces.some(
+      ({ polygon, west, south, east, north }) =>
+        row.lat >= south &&
+        row.lat <= north &&
+        row.lon >= west &&
+        row.lon <= east &&
+        isInPolygon([row.lon, row.lat], polygon),
+    );
+  const mainKm2 = Math.max(...pieces.map(({ areaKm2 }) => areaKm2)) * MAIN_PIECE_SHARE;
+  const outlines = pieces
+    .filter(({ areaKm2 }) => areaKm2 >= mainKm2)
+    .map(({ outline }) => outline.map(([lon, lat]) => ({ lat, lon })));
+  const isCoveredBy = (area: LoadedArea) => outlines.every((outline) => holdsOutline(area, outline));
   return { ...words(`region:${region.name}`, `over ${region.name}`), contains, isCoveredBy };
 }
 

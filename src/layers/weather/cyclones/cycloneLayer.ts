@@ -22,7 +22,7 @@ export interface CycloneLayerOptions extends Pick<LayerServices, 'overlay' | 're
 
 const SOURCE = 'NOAA NHC / CPHC';
 const ADVISORY_AREA: LoadedArea = {
-  parts: [{ south: 0, west: -180, north: 65, east: 0 }],
+  parts: [{ south: 0, west: -180, north: 90, east: 0 }],
   hint: 'Storms are known in the Atlantic and the eastern and central Pacific only',
 };
 const UNAVAILABLE = 'Cyclone advisories unavailable';

@@ -6,12 +6,16 @@ import { isLayerWarming, runAnalystQueryTool } from '../analystTool.ts';
 import { createAnalystQueryEngine } from '../queryEngine.ts';
 import { type AnalystLayers, createAnalystRecordSource } from '../recordSource.ts';
 
-const EASTLAND: LonLat[] = [
-  [1, -1],
-  [9, -1],
-  [9, 1],
-  [1, 1],
-];
+const ISLANDS = [
+  [1, 3],
+  [4, 9],
+].map(([west, east]): LonLat[] => [
+  [west!, -1],
+  [east!, -1],
+  [east!, 1],
+  [west!, 1],
+]);
+const EAST = { name: 'Eastland', ring: ISLANDS[1]!, polygons: ISLANDS.map((ring) => [ring]) };
 
 /** The tool over layers that hold these records; any other layer is off. The view counts for 160 km round 0, 0, and shows a degree. */
 export function createTestAnalyst(
@@ -51,7 +55,7 @@ export function createTestAnalyst(
     createAnalystRecordSource(viewer, dataManager, {
       recordLimitByLayer: cap ? { flights: cap } : {},
       isWarming: (id) => isLayerWarming(enabledAt, id),
-      resolveRegionRing: async (name) => (name === 'east' ? { name: 'Eastland', ring: EASTLAND } : null),
+      resolveRegionRing: async (name) => (name === 'east' ? EAST : null),
     }),
   );
   const ask = (args: Record<string, unknown>, isCurrent = () => true) =>
