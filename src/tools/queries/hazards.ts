@@ -1,8 +1,19 @@
 import type { PerimeterRecord } from '../../../contract/fires.ts';
+import { UNITED_STATES } from '../../layers/fires/perimeters/perimeterSources.ts';
 import { ToolError } from '../runtime/toolError.ts';
 import { areaContains, resolveArea } from './shared/areas.ts';
 import { queryTool } from './shared/queryTool.ts';
-import { capRows, inArea, isoTime, plural, roundPoint, roundTo, STALE_NOTE, sentence } from './shared/results.ts';
+import {
+  capRows,
+  inArea,
+  isoTime,
+  noneKnown,
+  plural,
+  roundPoint,
+  roundTo,
+  STALE_NOTE,
+  sentence,
+} from './shared/results.ts';
 import { polygonTouchesArea } from './shared/shapes.ts';
 import { layerView } from './shared/views.ts';
 
@@ -69,12 +80,15 @@ export const getActiveFires = queryTool('get_active_fires', ['fires'], async (ar
 export const getFirePerimeters = queryTool('get_fire_perimeters', ['perimeters'], async (args, context) => {
   const { services, signal } = context;
   const area = await resolveArea(args.area, context);
-  const rows = (await services.perimeters.getSnapshot({ signal }))
+  let stale = false;
+  const rows = (await services.perimeters.getSnapshot({ signal, onStale: () => (stale = true) }))
     .filter(({ polygons }) => polygonTouchesArea(polygons, area))
     .map(perimeterRow)
     .sort((a, b) => (b.acres ?? 0) - (a.acres ?? 0));
   return {
-    summary: `${plural(rows.length, 'mapped wildfire perimeter')} in ${area.label}.`,
+    summary:
+      (rows.length === 0 && noneKnown('mapped wildfire perimeters', area, UNITED_STATES)) ||
+      sentence(`${plural(rows.length, 'mapped wildfire perimeter')} in ${area.label}`, stale && STALE_NOTE),
     data: { view: layerView(services, 'fire-perimeters', area), ...capRows(rows, args.limit) },
   };
 });

@@ -83,6 +83,13 @@ test('a silent AIS service is no empty sea, and type codes are matched by their 
   expect((await ask()).summary).toBe('0 Tanker vessels in the requested box.');
 });
 
+test('nothing found is "none" only where the source looks', async () => {
+  const { call } = createTestCatalog({ '/api/fire-perimeters': { rows: [] } });
+  const ask = async (...bbox: number[]) => (await call('get_fire_perimeters', { area: { bbox } })).summary;
+  expect(await ask(-120, 36, -118, 38)).toBe('0 mapped wildfire perimeters in the requested box.');
+  expect(await ask(23, 37, 25, 39)).toContain('known in the United States only');
+});
+
 test('a brief marks each section, and the caption is told how its feeds stand', async () => {
   let told: unknown;
   const { call } = createTestCatalog(

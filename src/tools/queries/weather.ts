@@ -1,5 +1,6 @@
 import type { WeatherEffects } from '../../../contract/core.ts';
 import type { Box } from '../../../contract/geo.ts';
+import { ADVISORY_AREA } from '../../layers/weather/cyclones/cyclonesSource.ts';
 import { sampleWindAt, toWindField, windDirectionName, windSpeed } from '../../layers/weather/wind/windField.ts';
 import { ToolError } from '../runtime/toolError.ts';
 import {
@@ -12,7 +13,7 @@ import {
   resolveLocation,
 } from './shared/areas.ts';
 import { queryTool } from './shared/queryTool.ts';
-import { inArea, plural, resultImage, roundTo, STALE_NOTE, sentence } from './shared/results.ts';
+import { inArea, noneKnown, plural, resultImage, roundTo, STALE_NOTE, sentence } from './shared/results.ts';
 import { layerView, toolView } from './shared/views.ts';
 import { weatherLine, weatherObservation } from './shared/weatherObservation.ts';
 
@@ -134,7 +135,9 @@ export const getCyclones = queryTool('get_cyclones', ['cyclones'], async (args, 
   const [first] = storms;
   const strongest = first?.wind_kt == null ? '' : `; strongest ${first.name} at ${first.wind_kt} kt`;
   return {
-    summary: `${plural(storms.length, 'active tropical cyclone')}${inArea(area)}${strongest}.`,
+    summary:
+      (!first && noneKnown('active tropical cyclones', area, ADVISORY_AREA)) ||
+      `${plural(storms.length, 'active tropical cyclone')}${inArea(area)}${strongest}.`,
     data: { view: layerView(services, 'weather-cyclones', area), storms, coverage, source, attribution, stale },
   };
 });

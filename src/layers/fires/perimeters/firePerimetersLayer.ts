@@ -3,7 +3,6 @@ import type { PerimeterRecord } from '../../../../contract/fires.ts';
 import type { DataLayer } from '../../../data/dataLayer.ts';
 import { wholeLimit } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
-import type { LoadedArea } from '../../../data/loadedArea.ts';
 import { createPolledFeed } from '../../../data/polledFeed.ts';
 import { showDataSource } from '../../../data/showDataSource.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
@@ -24,19 +23,10 @@ import {
   createIncidentIndexSource,
   createIncidentPublicationSource,
   type FirePerimeterSource,
+  UNITED_STATES,
 } from './perimeterSources.ts';
 
 const PERIMETER_OVERLAY_SOURCE_ID = 'fire-perimeters';
-/** Neighbours lie in the boxes' corners, but none of their states wholly. */
-const UNITED_STATES: LoadedArea = {
-  parts: [
-    { south: 31.3, west: -124.8, north: 49.4, east: -66.9 },
-    { south: 24.9, west: -106.7, north: 49.4, east: -79.8 },
-    { south: 51, west: -180, north: 71.5, east: -129.9 },
-    { south: 18.5, west: -161, north: 22.5, east: -154.5 },
-  ],
-  hint: 'Fire perimeters are known in the United States only',
-};
 const PERIMETER_CARD_OPTIONS = { cohortLimit: 1, collisionCapacity: 1, moving: false };
 
 export interface FirePerimetersLayerOptions

@@ -3,6 +3,7 @@ import type { IncidentIndexEntry, IncidentPublication, PerimeterRecord } from '.
 import { readBoundedJson } from '../../../app/sources/boundedReaders.ts';
 import { fetchAndRead, fetchJson, goodRows } from '../../../app/sources/fetchJson.ts';
 import { LiveSourceError } from '../../../app/sources/liveSource.ts';
+import type { LoadedArea } from '../../../data/loadedArea.ts';
 
 type SourceOptions = { fetchImpl?: typeof fetch; timeoutMs?: number };
 type Call = { signal?: AbortSignal | null };
@@ -10,6 +11,17 @@ type Call = { signal?: AbortSignal | null };
 export type FirePerimeterSource = ReturnType<typeof createFirePerimeterSource>;
 export type IncidentIndexSource = ReturnType<typeof createIncidentIndexSource>;
 export type IncidentPublicationSource = ReturnType<typeof createIncidentPublicationSource>;
+
+/** Neighbours lie in the boxes' corners, but none of their states wholly. */
+export const UNITED_STATES: LoadedArea = {
+  parts: [
+    { south: 31.3, west: -124.8, north: 49.4, east: -66.9 },
+    { south: 24.9, west: -106.7, north: 49.4, east: -79.8 },
+    { south: 51, west: -180, north: 71.5, east: -129.9 },
+    { south: 18.5, west: -161, north: 22.5, east: -154.5 },
+  ],
+  hint: 'Fire perimeters are known in the United States only',
+};
 
 const MIB = 1024 ** 2;
 const PATH = '/api/fire-perimeters';

@@ -3,7 +3,6 @@ import { messageOf } from '../../../../contract/messageOf.ts';
 import type { DataLayer, LayerParams } from '../../../data/dataLayer.ts';
 import { type AnalystRecord, wholeLimit } from '../../../data/layerHooks.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
-import type { LoadedArea } from '../../../data/loadedArea.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { NewestRequest } from '../../../lib/newestRequest.ts';
 import { openLink } from '../../../lib/openLink.ts';
@@ -12,7 +11,7 @@ import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import { flyToWeather, LayerLinks } from '../layerLinks.ts';
 import { cycloneRowControls, describeStorm } from './cycloneCard.ts';
 import { CYCLONE_LAYER_ID, type CycloneRendering, createCycloneRendering } from './cycloneRendering.ts';
-import type { CyclonesSource } from './cyclonesSource.ts';
+import { ADVISORY_AREA, type CyclonesSource } from './cyclonesSource.ts';
 import { stormIdFromEntryId } from './stormLook.ts';
 import { basinOf, classificationOf } from './stormWords.ts';
 
@@ -21,10 +20,6 @@ export interface CycloneLayerOptions extends Pick<LayerServices, 'overlay' | 're
 }
 
 const SOURCE = 'NOAA NHC / CPHC';
-const ADVISORY_AREA: LoadedArea = {
-  parts: [{ south: 0, west: -180, north: 90, east: 0 }],
-  hint: 'Storms are known in the Atlantic and the eastern and central Pacific only',
-};
 const UNAVAILABLE = 'Cyclone advisories unavailable';
 
 /** Tropical cyclones with their forecast track and cone. One is selected until the user clears the selection. */

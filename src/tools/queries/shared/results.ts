@@ -1,6 +1,7 @@
 /** The forms that all query results share: row pages, numbers, times, counted nouns, notes and images. */
 import type { LatLon } from '../../../../contract/geo.ts';
 import { DEFAULT_LIMIT, MAX_LIMIT } from '../../../../contract/tools/queryArguments.ts';
+import { holdsOutline, type LoadedArea } from '../../../data/loadedArea.ts';
 import { bytesToBase64 } from '../../../lib/base64.ts';
 import { ToolError } from '../../runtime/toolError.ts';
 import { areaCenter, areaContains, distanceKm, type ResolvedArea } from './areas.ts';
@@ -50,6 +51,16 @@ export function sentence(text: string, ...notes: (string | false | null | undefi
 
 export function inArea(area: ResolvedArea | undefined): string {
   return area ? ` in ${area.label}` : '';
+}
+
+/** Instead of "0", where the source may not know of some. */
+export function noneKnown(things: string, area: ResolvedArea | undefined, source: LoadedArea): string | null {
+  if (area) {
+    const { south, west, north, east } = area;
+    const corners = [south, north].flatMap((lat) => [west, east].map((lon) => ({ lat, lon })));
+    if (holdsOutline(source, corners)) return null;
+  }
+  return `No ${things} are known${inArea(area)}. ${source.hint}.`;
 }
 
 /** Keeps the first and the last item. */
