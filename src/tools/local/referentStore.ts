@@ -69,7 +69,7 @@ function normalizeReferent(entity: unknown, index: number): Referent | undefined
   if (!isRecord(entity)) return undefined;
   const idSource = entity.icao24 ?? entity.mmsi ?? entity.noradId ?? entity.id;
   const id = idSource == null ? undefined : String(idSource);
-  const label = textOf(entity.label ?? entity.callsign ?? entity.name ?? entity.id) || id;
+  const label = textOf(entity.label ?? entity.callsign ?? entity.name ?? entity.place ?? entity.id) || id;
   if (label === undefined) return undefined;
   return {
     n: index + 1,

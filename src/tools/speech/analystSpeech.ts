@@ -13,6 +13,7 @@ import {
   present,
   sourcesOf,
   splitNotes,
+  whenPhrase,
 } from './phrases.ts';
 import type { Outcome, ResultCard, SpeechFields } from './speech.ts';
 
@@ -89,7 +90,7 @@ function analystCountTitle({ complete, count = 0, coverage, scopeLabel = '' }: A
 function leader({ sortedBy, items }: AnalystAnswer): string | null {
   const first = items?.[0];
   if (!sortedBy || !first) return null;
-  const name = clampText(first.label ?? first.name ?? first.callsign ?? first.id);
+  const name = clampText(first.label ?? first.name ?? first.callsign ?? first.place ?? first.id);
   const value = sortValue({ sortedBy }, first);
   return value ? `First is ${name}: ${value}.` : `${capitalized(fieldWords(sortedBy))} unknown.`;
 }
@@ -98,10 +99,13 @@ function leader({ sortedBy, items }: AnalystAnswer): string | null {
 function sortValue({ sortedBy: field }: AnalystAnswer, item: Readonly<Record<string, unknown>>): string | null {
   if (!field) return null;
   if (field === 'distance') return kmPhrase(item.distanceKm as number | null);
+  const known = agentLayerById(String(item.layerKey))?.query?.fields[field];
+  // An item has its time under one name, whatever its layer calls it.
+  if (field === 'ageHours' || known?.type === 'time') return whenPhrase(item.time);
   const value = item[field];
   if (typeof value !== 'number') return clampText(value) || null;
   if (field === 'altitudeM') return item.layerKey === 'satellites' ? kmPhrase(value / 1000) : feetPhrase(value);
-  return present([grouped(value), agentLayerById(String(item.layerKey))?.query?.fields[field]?.unit]).join(' ');
+  return present([grouped(value), known?.unit]).join(' ');
 }
 
 function resultNoun(layerKeys: readonly string[]): string {

@@ -45,6 +45,18 @@ export function feetPhrase(metres: number | null | undefined): string | null {
   return `${grouped(Math.round((metres * FEET_PER_METRE) / 100) * 100 || 0)} feet`;
 }
 
+const relativeTime = new Intl.RelativeTimeFormat('en-US');
+
+/** "3 hours ago", or "in 2 days". Null for what is no time. */
+export function whenPhrase(time: unknown): string | null {
+  const hours = (Date.parse(String(time)) - Date.now()) / 3_600_000;
+  if (Number.isNaN(hours)) return null;
+  if (Math.abs(hours) < 1) return relativeTime.format(Math.round(hours * 60), 'minute');
+  return Math.abs(hours) < 48
+    ? relativeTime.format(Math.round(hours), 'hour')
+    : relativeTime.format(Math.round(hours / 24), 'day');
+}
+
 /** Only the states that change what an answer is worth are spoken. */
 export const feedStateWord = (state: Maybe): string | null => (state && FEED_STATE_WORDS[state]) || null;
 

@@ -32,6 +32,7 @@ test.each([
   ['analyst_query', { ...counted, sortedBy: 'altitudeM', items: [{ layerKey: 'flights', id: 'AF1', altitudeM: 12_500 }] }, 'At least 1,204 aircraft in view. First is AF1: 41,000 feet.'],
   ['analyst_query', { ...counted, sortedBy: 'distance', items: [{ layerKey: 'flights', id: 'AF1', distanceKm: 2.5 }] }, 'At least 1,204 aircraft in view. First is AF1: 2.5 km.'],
   ['analyst_query', { ...counted, sortedBy: 'altitudeM', items: [{ layerKey: 'flights', id: 'AF1', altitudeM: null }] }, 'At least 1,204 aircraft in view. Altitude unknown.'],
+  ['analyst_query', { ...counted, sortedBy: 'timeMs', items: [{ layerKey: 'earthquakes', id: 'us1', place: 'Honshu', time: new Date(Date.now() - 7.2e6).toISOString() }] }, 'At least 1,204 aircraft in view. First is Honshu: 2 hours ago.'],
   ['analyst_query', { ...counted, count: 0 }, 'No known aircraft in view.'],
   ['analyst_query', { ...counted, feedState: 'unavailable' }, 'Feed unavailable in view; no authoritative count, retained coverage is a lower bound.'],
 ])('%s says what is true of %j', (tool, result, say) => {
