@@ -137,7 +137,7 @@ test('the camera is where the answer says, and a newer flight ends the older one
 test('"the second one" is the second of the last list, and the cockpit holds the camera', async () => {
   const nearest = await run('select_nearest_aircraft', { layerId: 'flights', locationId: 'london' });
   expect(nearest).toMatchObject({ ok: true, location: 'London' });
-  expect(await followed()).toMatch(/^flights:/);
+  expect(await followed()).toBe(`flights:${(nearest.aircraft as { id: string }).id}`);
   expect(await run('stop_tracking')).toMatchObject({ ok: true, released: ['flights'] });
 
   await lookDownOn(page, { lat: 51, lon: 0, heightM: 300_000 });

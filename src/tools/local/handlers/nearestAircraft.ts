@@ -64,6 +64,7 @@ export const selectNearestAircraft: ToolHandler = async (args, context) => {
     const error = selection.error ?? 'The nearest airborne aircraft could not be selected';
     return refusal(error, { stage: 'selection', location, layer, feed, selection });
   }
-  const aircraft = { id, callsign, altitudeM, distanceKm, onGround: false };
+  // Its record's own id is its callsign, by which no later command finds it.
+  const aircraft = { id: icao24 ?? id, callsign, altitudeM, distanceKm, onGround: false };
   return { ok: true, location: place, layerId, label: selection.label, feed, aircraft };
 };
