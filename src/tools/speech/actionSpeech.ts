@@ -79,7 +79,7 @@ export function sayFrameOverhead(result: Framed): SpeechFields | null {
       notes: isCapped ? [`Framing uses the nearest ${MAX_FRAMED} loaded contacts`] : [],
     },
     referents: (result.nearest ?? [])
-      .map((contact) => ({ id: contact.icao24 ?? contact.mmsi ?? contact.id ?? null, label: contact.label }))
+      .map(({ id = null, icao24, mmsi, label }) => ({ id: icao24 ?? mmsi ?? id, label: label || id }))
       .filter(({ id, label }) => id || label)
       .map(({ id, label }, index) => ({ n: index + 1, id, label: clampText(label || id), layerId })),
   };

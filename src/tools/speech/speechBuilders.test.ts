@@ -51,6 +51,13 @@ test('a look-up has no card, and an empty answer is still a result set', () => {
   expect(buildResultCard('analyst_query', counted)).toMatchObject({ referents: [], resultSet: true });
 });
 
+test('a framed contact is found by its address and listed by its callsign', () => {
+  const nearest = [{ id: 'RCH1', icao24: 'ae1234', label: null }];
+  expect(applySpeechBuilder('frame_overhead', { ...framed, count: 1, nearest }).referents).toMatchObject([
+    { id: 'ae1234', label: 'RCH1' },
+  ]);
+});
+
 test('phrases round, clean and cut', () => {
   expect([kmPhrase(9.96), kmPhrase(0.04), feetPhrase(null)]).toEqual(['10 km', '0 km', null]);
   expect(clampText(`a\u202e\n${'b'.repeat(47)}`)).toBe(`a ${'b'.repeat(45)}…`);
