@@ -137,10 +137,12 @@ export function createFirmsLayer({ source, now = () => Date.now(), ...services }
 
 const callsign = ({ index }: FireDetection) => `FIRE-${String(index).padStart(5, '0')}`;
 
-function mapAnalystRecord(fire: FireDetection): AnalystRecord<'local-firms'> {
+function mapAnalystRecord(fire: FireDetection): AnalystRecord<'local-firms'> & { label: string } {
   const { lat, lon, frp, confidence, satellite, sensor, acqMs } = fire;
   return {
-    id: callsign(fire),
+    // Its number is another one's after the next refresh.
+    id: fireKey(fire),
+    label: callsign(fire),
     lat,
     lon,
     frp,
