@@ -1,4 +1,5 @@
-import { Cartesian3 } from '@cesium/engine';
+import { Cartesian3, Matrix4 } from '@cesium/engine';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { adjustOrbitRange, interruptCameraMotion } from '../../../overlay/camera/cameraMotion.ts';
 import { flyRoute } from '../../../overlay/camera/flyRoute.ts';
 import { moveCamera } from '../../../overlay/camera/moveCamera.ts';
@@ -12,6 +13,8 @@ import { stopAllTracking } from './tracking.ts';
 const ORBIT_ZOOM_FACTORS = new Map(Object.entries({ little: 1.25, medium: 1.6, lot: 2.4 }));
 /** Of the distance to the middle of the screen. */
 const ZOOM_STEP_FRACTIONS = new Map(Object.entries({ little: 0.25, medium: 0.55, lot: 1 }));
+/** The whole way in would end on the ground. */
+const MAX_STEP_FRACTION = { in: 0.8, out: 1 };
 const MIN_STEP_M = { in: 20, out: 50 };
 const MIN_TARGET_DISTANCE_M = 25;
 const MIN_MOVEMENT_M = 0.5;
@@ -36,13 +39,17 @@ export const adjustCameraZoom: ToolHandler = (args, { viewer, controls }) => {
   const { camera, scene } = viewer;
   const before = camera.positionWC.clone();
   const beforeHeightM = camera.positionCartographic.height;
-  const target = pickScreenCenter(viewer);
-  const distanceM = target ? Cartesian3.distance(before, target) : Math.max(100, beforeHeightM);
-  const stepM = Math.max(MIN_STEP_M[direction], distanceM * fraction);
+  const { way, distanceM } = findTarget(viewer);
+  const stepM = Math.max(MIN_STEP_M[direction], distanceM * Math.min(fraction, MAX_STEP_FRACTION[direction]));
+  const { minimumZoomDistance, maximumZoomDistance } = scene.screenSpaceCameraController;
+  const nearestM = Math.max(MIN_TARGET_DISTANCE_M, minimumZoomDistance);
+  const roomM = direction === 'in' ? distanceM - nearestM : maximumZoomDistance - beforeHeightM;
   camera.cancelFlight();
-  if (direction === 'out') camera.moveBackward(stepM);
-  else if (distanceM > MIN_TARGET_DISTANCE_M) camera.moveForward(Math.min(stepM, distanceM - MIN_TARGET_DISTANCE_M));
-  else return refusal('Camera is already at the minimum target distance', { direction, amount });
+  if (roomM <= 0) {
+    const end = direction === 'in' ? 'minimum target' : 'maximum';
+    return refusal(`Camera is already at the ${end} distance`, { direction, amount });
+  }
+  camera.move(way, direction === 'in' ? Math.min(stepM, roomM) : -Math.min(stepM, roomM));
   scene.requestRender();
 
   const movedM = Cartesian3.distance(before, camera.positionWC);
@@ -58,6 +65,18 @@ export const adjustCameraZoom: ToolHandler = (args, { viewer, controls }) => {
     error: ok ? null : 'Cesium camera position did not change',
   };
 };
+
+/** In the camera's own frame. A contact that it follows is the origin there, often far in front of the ground. */
+function findTarget(viewer: GlobeViewer): { way: Cartesian3; distanceM: number } {
+  const { position, positionWC, positionCartographic, direction, transform } = viewer.camera;
+  if (!Matrix4.equals(transform, Matrix4.IDENTITY)) {
+    const distanceM = Cartesian3.magnitude(position);
+    return { way: Cartesian3.divideByScalar(position, -distanceM, new Cartesian3()), distanceM };
+  }
+  const target = pickScreenCenter(viewer);
+  const distanceM = target ? Cartesian3.distance(positionWC, target) : Math.max(100, positionCartographic.height);
+  return { way: direction, distanceM };
+}
 
 export const zoomToGlobe: ToolHandler = async (_args, context) => {
   interruptCameraMotion('nav:zoom_to_globe');
