@@ -52,6 +52,15 @@ test('the calls of a response run one after another, and are followed up togethe
   expect([outputs().length, responseRequests().length]).toEqual([2, 1]);
 });
 
+test('an answer that the service refuses is explained on the page, and leaves the card as it is', async () => {
+  const { voice, hear, events, notify } = await connected();
+  await hear(created('r1'), ...called('r1', 'zoom_to_globe'), done('r1'), created('r2'));
+  const before = events.reduce(reduceVoiceCard, EMPTY_VOICE_CARD);
+  await hear(done('r2', { status: 'failed', status_details: { error: { code: 'rate_limit_exceeded' } } }));
+  expect(notify.mock.calls).toEqual([[expect.stringContaining('Wait a moment')]]);
+  expect([voice.status, events.reduce(reduceVoiceCard, EMPTY_VOICE_CARD)]).toEqual(['listening', before]);
+});
+
 test('speech drops the calls that still wait, and holds up none that follow', async () => {
   const runner = vi.fn<RunAction>(() => new Promise(() => {})); // deaf to its signal
   const { hear, outputs } = await connected({ runner });

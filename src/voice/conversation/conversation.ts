@@ -10,6 +10,13 @@ import { RecentIds } from '../realtime/recentIds.ts';
 import type { VoiceParts } from '../voiceController.ts';
 
 const MAX_SPOKEN_RESPONSES = 8;
+/** By the service's code. */
+const WHY_NO_ANSWER: Readonly<Record<string, string>> = {
+  rate_limit_exceeded:
+    'The assistant has reached the rate limit of your OpenAI account. Wait a moment, then ask again.',
+  insufficient_quota: "The assistant can't answer: the credit of your OpenAI account is used up.",
+  input_image_safety_violation: "The assistant can't answer: OpenAI refused the picture of the view.",
+};
 
 type Voice = VoiceParts<
   | 'connection'
@@ -24,6 +31,7 @@ type Voice = VoiceParts<
   | 'metrics'
   | 'diagnostics'
   | 'emitSessionEvent'
+  | 'notify'
   | 'setStatus'
   | 'setVoiceSpeaker'
 >;
@@ -172,12 +180,15 @@ export class RealtimeConversation {
     }
   }
 
-  /** It stays in the error log, and the session goes on. */
+  /** The user hears nothing, so the page tells why. The session goes on, with its card and its list. */
   #reportFailedResponse(event: ServerEvent): void {
     const { diagnostics, connection } = this.#voice;
     const { reason: statusReason, error } = event.response?.status_details ?? {};
     const details = { responseId: responseIdOf(event), statusReason, type: error?.type, code: error?.code };
-    diagnostics.reportError('Realtime response failed', error, { ...details, ...diagnostics.connectionDiagnostics() });
+    const extra = { ...details, ...diagnostics.connectionDiagnostics() };
+    const { message } = diagnostics.logError('Realtime response failed', error, extra);
+    const reason = error?.message ? `: ${message}` : '. Ask again.';
+    this.#voice.notify(WHY_NO_ANSWER[error?.code ?? ''] ?? `The assistant couldn't answer${reason}`);
     if (connection.openChannel) this.#voice.setStatus('listening', 'Ask or command');
   }
 

@@ -46,13 +46,18 @@ export class RealtimeDiagnostics {
   }
 
   /** Puts the session into the error status, but doesn't stop it. */
-  reportError(source: string, error?: unknown, extra: object = {}): VoiceErrorEntry {
+  reportError(source: string, error?: unknown, extra?: object): VoiceErrorEntry {
+    const entry = this.logError(source, error, extra);
+    this.#voice.setStatus('error', voiceErrorStatusText(entry));
+    return entry;
+  }
+
+  logError(source: string, error?: unknown, extra: object = {}): VoiceErrorEntry {
     const entry = redactForLog(buildVoiceErrorEntry(source, error, extra)) as VoiceErrorEntry;
     this.errors = [entry, ...this.errors].slice(0, VOICE_ERROR_LOG_LIMIT);
     this.#storage.write(VOICE_ERROR_STORAGE_KEY, JSON.stringify(this.errors));
     console.error('[ZLM Realtime]', entry);
     this.debugLog('error', entry);
-    this.#voice.setStatus('error', voiceErrorStatusText(entry));
     return entry;
   }
 
