@@ -42,6 +42,15 @@ test('a line may drop for six seconds, and no longer', async () => {
   expect([microphone.isLive, peer.connectionState]).toEqual([false, 'closed']);
 });
 
+test('the reason for which the service hangs up outlasts the line', async () => {
+  const { session, hear, peer, microphone, ui } = testVoice();
+  await session.start();
+  await hear({ type: 'error', error: { code: 'session_expired', message: 'Your session hit its maximum duration.' } });
+  peer.channel.close();
+  expect(ui.showStatus).toHaveBeenLastCalledWith('error', expect.stringContaining('maximum duration'));
+  expect(microphone.isLive).toBe(false);
+});
+
 test.each([false, true])('an error mutes the microphone until it is over (push-to-talk: %s)', async (pushToTalk) => {
   const { session, voice, hear, microphone } = testVoice();
   await session.start({ pushToTalk });

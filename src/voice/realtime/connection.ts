@@ -8,7 +8,9 @@ import type { ClientEvent } from './protocol.ts';
 /** How long a disconnected peer may take to recover. */
 const DISCONNECT_GRACE_MS = 6000;
 
-type Voice = VoiceParts<'cost' | 'input' | 'visualizer' | 'conversation' | 'diagnostics' | 'setStatus' | 'fatalError'>;
+type Voice = VoiceParts<
+  'cost' | 'input' | 'visualizer' | 'conversation' | 'diagnostics' | 'status' | 'setStatus' | 'stop' | 'fatalError'
+>;
 
 /** Owns the microphone, the peer connection and its event channel. */
 export class RealtimeConnection {
@@ -176,7 +178,9 @@ export class RealtimeConnection {
 
   /** The browser gives no reason for a lost line. */
   #fail(source: string, error: unknown = new Error('The call to the voice service was cut off.')): void {
-    this.#voice.fatalError(source, error, this.#voice.diagnostics.connectionDiagnostics());
+    // The service may have said why it hangs up, which tells the user more than the end of the line.
+    if (this.#voice.status === 'error') this.#voice.stop({ preserveStatus: true });
+    else this.#voice.fatalError(source, error, this.#voice.diagnostics.connectionDiagnostics());
   }
 
   #log(event: string, payload: object = {}): void {
