@@ -14,6 +14,9 @@ const slow = (ms: number) =>
     return { ok: true, action };
   });
 
+/** Of such a view the model gets a screenshot. */
+const LOCAL_VIEW = { scene: { basemap: { viewScale: 'local' } } };
+
 async function connected(options?: Parameters<typeof testVoice>[0]) {
   const call = testVoice(options);
   await call.session.start();
@@ -89,8 +92,17 @@ test('a typed command cancels a running tool, whose failure is not spoken after 
   expect(card).toMatchObject({ busy: false, steps: [{ status: 'cancelled' }] });
 });
 
+test('two calls are answered once, though the screenshot of the first takes longer than the second', async () => {
+  const runner = async (action: string) => ({ ok: true, action, ...(action === 'get_entity_context' && LOCAL_VIEW) });
+  const { hear, responseRequests } = await connected({ runner, captureMs: 500 });
+  await hear(created('r1'), ...called('r1', 'get_entity_context'), ...called('r1', 'set_hud'), done('r1'));
+  await vi.advanceTimersByTimeAsync(500);
+  await hear(created('r2'), done('r2'));
+  expect(responseRequests()).toHaveLength(1);
+});
+
 test('a command typed while a screenshot for the older one is taken is answered alone', async () => {
-  const runner = async (action: string) => ({ ok: true, action, scene: { basemap: { viewScale: 'local' } } });
+  const runner = async (action: string) => ({ ok: true, action, ...LOCAL_VIEW });
   const { voice, hear, responseRequests } = await connected({ runner, captureMs: 500 });
   await hear(created('r1'), ...called('r1', 'get_entity_context'), done('r1'));
   voice.sendTextCommand('Stop');
@@ -157,7 +169,7 @@ test('a slow tool gets a progress line, which is withdrawn if the tool ends firs
 });
 
 test('only the newest screenshot stays, and a failed delete of the older one is no error', async () => {
-  const runner = async (action: string) => ({ ok: true, action, scene: { basemap: { viewScale: 'local' } } });
+  const runner = async (action: string) => ({ ok: true, action, ...LOCAL_VIEW });
   const { voice, hear, sent, log } = await connected({ runner });
   await hear(...called('r1', 'get_entity_context', {}, 'a'), ...called('r1', 'get_entity_context', {}, 'b'));
   const deletion = sent.find(({ type }) => type === 'conversation.item.delete');

@@ -28,6 +28,8 @@ export class ToolCalls {
   readonly #running = new Set<AbortController>();
   /** Each call may need what the one before it did. These wait to be told whether they may still run. */
   readonly #waiting: ((mayRun: boolean) => void)[] = [];
+  /** The user's turns whose calls have run and still send a screenshot; one entry for each call. */
+  readonly #finishing: number[] = [];
   #unnamedCalls = 0;
 
   constructor(voice: Voice, runAction: RunAction) {
@@ -54,7 +56,7 @@ export class ToolCalls {
     const channel = connection.openChannel;
     const { userTurns } = responses;
     const args = parseToolArguments(call.arguments);
-    responses.pendingResponseInstructions = null; // the last call asks for the follow-up
+    responses.pendingResponseInstructions = null; // the call that is done last asks for the follow-up
     this.#voice.setStatus('executing', 'Running command');
     const result = await this.#run(call, args, origin);
     if (!connection.isOpen(channel)) return;
@@ -67,10 +69,12 @@ export class ToolCalls {
     // After a newer command the model answers that one.
     const isNewest = () => responses.userTurns === userTurns;
     if (output && isNewest()) {
+      this.#finishing.push(userTurns);
       await viewport
         .sendVisualContextIfUseful(output)
         .catch((error) => diagnostics.debugLog('viewport_context.failed', { error: messageOf(error) }));
-      if (!connection.isOpen(channel) || this.isBusy) return;
+      this.#finishing.splice(this.#finishing.indexOf(userTurns), 1);
+      if (!connection.isOpen(channel) || this.isBusy || this.#finishing.includes(userTurns)) return;
       if (isNewest()) {
         responses.queueResponseCreate(toolFollowUpInstructions(radio.pendingRadioPlaybackResult ?? output, args));
       }
