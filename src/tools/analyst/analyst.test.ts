@@ -31,6 +31,7 @@ test.each([
   [where('altitudeM', 'neq', 9000), listing('a')],
   [where('callsign', 'neq', 'sas1'), listing('b')],
   [where('callsign', 'contains', 'lm'), listing('b')],
+  [where('callsign', 'eq', 'Scandinavian 1'), { code: 'BAD_VALUE', allowed: ['SAS1', 'KLM2'] }],
   [where('onGround', 'eq', false), listing('c')],
   [
     { sortBy: 'altitudeM' },

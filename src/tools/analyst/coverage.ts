@@ -6,15 +6,21 @@ import {
   type AnalystCoverage,
   type AnalystRecordSource,
   type AnalystRefusal,
+  type AnalystRow,
   type LayerCoverage,
+  type LayerRows,
   type LayerStatus,
   refuse,
   type UnknownValues,
 } from './analystTypes.ts';
+import type { ResolvedScope } from './scopes.ts';
+import type { AnalystFilter } from './validateQuery.ts';
 
 const NOT_ALL_LOADED = 'not loaded for all of that area';
 /** With more unknown values than this, the known ones say nothing of the rest. */
 const MAX_UNKNOWN_SHARE = 0.9;
+/** A longer list would help nobody to find the right one. */
+const MAX_WORDS = 12;
 
 export function readLayer(source: AnalystRecordSource, layerKey: string) {
   const rows = source.getRecords(layerKey);
@@ -82,6 +88,31 @@ export function refuseUnknown(unknown: readonly UnknownValues[], coverage: Analy
   const { layersQueried, scope } = coverage;
   const error = `Not known: ${unknownText(worst)}.`;
   return refuse('VALUES_UNKNOWN', error, { complete: false, field: worst.field, coverage: { layersQueried, scope } });
+}
+
+/** For a count of none because of a word for which the data has another: "train", where it says "rail". */
+export function refuseUnmet(
+  filters: readonly AnalystFilter[],
+  layers: readonly LayerRows[],
+  { contains: inScope = () => true }: ResolvedScope,
+  { layersQueried, scope }: AnalystCoverage,
+): AnalystRefusal | null {
+  for (const { op, field, value, type } of filters) {
+    if (type !== 'text' || op === 'neq') continue;
+    const wanted = String(value).toLowerCase();
+    const words = new Set<string>();
+    const isSettled = (row: AnalystRow) => {
+      const word = String(row[field] ?? '');
+      if (!word || !inScope(row)) return false;
+      words.add(word);
+      const isMet = op === 'eq' ? word.toLowerCase() === wanted : word.toLowerCase().includes(wanted);
+      return isMet || words.size > MAX_WORDS;
+    };
+    if (layers.some(({ rows }) => rows.some(isSettled)) || words.size === 0) continue;
+    const error = `No ${fieldWords(field)} "${value}" is known there. Known are: ${[...words].join(', ')}.`;
+    return refuse('BAD_VALUE', error, { field, allowed: [...words], coverage: { layersQueried, scope } });
+  }
+  return null;
 }
 
 /** "altitude unknown for 12 of 340" */

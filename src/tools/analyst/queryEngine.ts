@@ -20,6 +20,7 @@ import {
   refuseUnanswered,
   refuseUncovered,
   refuseUnknown,
+  refuseUnmet,
   withGap,
 } from './coverage.ts';
 import { scanAnalystRecords } from './scanRecords.ts';
@@ -126,7 +127,11 @@ async function answerQuery(
     followUp: earlier !== null,
   };
   const refused =
-    refuseUnknown(scan.unknown, coverage) ?? (scan.count === 0 && !earlier && refuseUncovered(coverage, label));
+    refuseUnknown(scan.unknown, coverage) ||
+    (scan.count === 0 && !earlier && refuseUncovered(coverage, label)) ||
+    (scan.count === 0 &&
+      scan.unknown.length === 0 &&
+      refuseUnmet(spec.filters, earlier?.matched ?? read, scope, coverage));
   if (refused) return refused;
   const unanswered = layersQueried.filter((layer) => !hasAnswered(layer)).map(({ layerKey }) => layerKey);
   const answer: AnalystAnswer = {

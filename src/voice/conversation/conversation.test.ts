@@ -196,6 +196,7 @@ test('a turn is measured from the end of speech', async () => {
 
 test.each([
   [{ ok: false, action: 'set_hud', error: 'No' }, {}, 'that it failed and why'],
+  [{ ok: false, action: 'analyst_query', error: 'There are: rail.', allowed: ['rail'] }, {}, 'call the tool again'],
   [{ ok: true, tool: 'get_weather', summary: 'Rain' }, {}, 'Answer what the user asked'],
   [{ ok: true, action: 'control_scene' }, { action: 'list' }, 'Answer what the user asked'],
   [{ ok: true, action: 'control_scene' }, { action: 'play' }, 'Briefly confirm the completed ZLM action'],

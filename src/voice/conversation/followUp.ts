@@ -43,6 +43,9 @@ function generalInstructions(result: ToolOutput, args: ToolArguments): string {
   if (result.say) {
     return "Speak the say line of this turn's tool results once, in order, lightly rephrased at most. Preserve its lower bounds, partial answers and stale, degraded or unavailable feed states. If the tool result's display has a caveat that bears on the answer, add it in a few words. Add no other counts, lists, qualifiers or action claims beyond the executed tool results, and don't repeat your preamble. If a requested list or another action is still unfinished, call the required tool before the final answer.";
   }
+  if (result.allowed) {
+    return 'If one of the words that the error lists means what the user asked for, call the tool again with it. Otherwise say briefly what the error says.';
+  }
   if (!result.ok)
     return 'Say briefly that it failed and why, from the error in the tool result. Do not claim that it was done.';
   if (result.action === 'set_context_mode' && result.contactsWindow) {
