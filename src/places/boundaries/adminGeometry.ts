@@ -64,20 +64,30 @@ export function distanceToBoxKm([west, south, east, north]: Bbox, { lat, lon }: 
 }
 
 const MAINLAND_GAP_DEG = 3;
+/** Both halves of Malaysia reach it; Alaska and French Guiana don't. */
+const MAIN_PART_SHARE = 0.5;
 
-/** The box of the largest part and of the parts near it, without far islands and overseas lands. */
+/** The box of the largest parts and of the parts near them, without far islands and overseas lands. */
 export function mainlandBox(polygons: AdminGeometry['polygons']): Bbox {
-  const [largest = [], ...others] = polygons
+  const parts = polygons
     .map(([ring = []]) => ({ ring, areaKm2: ringAreaKm2(ring) }))
-    .sort((a, b) => b.areaKm2 - a.areaKm2)
-    .map(({ ring }) => ring);
-  let [west, south, east, north] = boxOfRings([largest]);
+    .sort((a, b) => b.areaKm2 - a.areaKm2);
+  const [largest = { ring: [], areaKm2: 0 }] = parts;
+  let [west, south, east, north] = boxOfRings([largest.ring]);
   const middle = (west + east) / 2;
-  for (const ring of others) {
-    const [w, s, e, n] = boxOfRings([ring], middle);
-    if (Math.max(w - east, west - e, s - north, south - n) > MAINLAND_GAP_DEG) continue;
-    [west, south, east, north] = [Math.min(west, w), Math.min(south, s), Math.max(east, e), Math.max(north, n)];
-  }
+  const others = new Set(parts.slice(1));
+  let count: number;
+  // A part that joins may bring a larger one near, as the Moluccas do with Papua.
+  do {
+    count = others.size;
+    for (const part of others) {
+      const [w, s, e, n] = boxOfRings([part.ring], middle);
+      const isNear = Math.max(w - east, west - e, s - north, south - n) <= MAINLAND_GAP_DEG;
+      if (!isNear && part.areaKm2 < MAIN_PART_SHARE * largest.areaKm2) continue;
+      [west, south, east, north] = [Math.min(west, w), Math.min(south, s), Math.max(east, e), Math.max(north, n)];
+      others.delete(part);
+    }
+  } while (others.size < count);
   return [west, south, east, north];
 }
 

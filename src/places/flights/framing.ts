@@ -77,24 +77,29 @@ export function placeFramingViewport(
 }
 
 /**
- * Geocoders give a country or state that reaches the antimeridian, or has lands overseas, a box round the Earth or none.
- * Then its mainland is taken from the packs. Null when the geocoder's box will do, or the packs don't know the place.
+ * The mainland of a country, state or county. A geocoder's box reaches to the farthest island and overseas land, which
+ * would put the Netherlands in the middle of the Atlantic, or it runs round the Earth, or is missing. Null when the
+ * geocoder's box of a state or county will do, or the packs don't know the place.
  */
 export async function boxFromPacks(
-  place: Omit<Place, 'label'>,
+  { name, lat, lng, types, viewport }: Omit<Place, 'label'>,
   query: string,
   packs: BoundaryPacks,
 ): Promise<PlaceBox | null> {
-  const scope = scopeFromPlaceTypes(place.types);
-  if (!isPackScope(scope) || (viewportMetrics(place.viewport)?.lonSpanDeg ?? 360) < 180) return null;
-  const near = { lat: place.lat, lon: place.lng };
+  const scope = scopeFromPlaceTypes(types);
+  if (!isPackScope(scope)) return null;
+  const isNarrow = (viewportMetrics(viewport)?.lonSpanDeg ?? 360) < 180;
+  if (scope !== 'country' && isNarrow && placeFramingViewport(viewport, lat, lng, types) === viewport) return null;
+  const near = { lat, lon: lng };
   // A country's name may come in its own language; then its point decides.
   const boundary =
     scope === 'country'
-      ? ((await packs.lookupBoundaryByName(`country of ${place.name}`, { near })) ??
+      ? ((await packs.lookupBoundaryByName(`country of ${name}`, { near })) ??
         (await packs.lookupBoundaryByName(`country of ${query}`, { near })) ??
         (await packs.countryAt(near)))
-      : await packs.boundaryContainingPoint([place.name, query], near.lat, near.lon, scope);
+      : // Scotland and Puerto Rico are among the countries.
+        ((await packs.boundaryContainingPoint([name, query], lat, lng, scope)) ??
+        (await packs.boundaryContainingPoint([name, query], lat, lng, 'country')));
   if (!boundary) return null;
   const [west, south, east, north] = mainlandBox(boundary.polygons);
   return placeBox(south, west, north, east);

@@ -50,8 +50,14 @@ test.each([
   ['Fiji', -18, 179.5, null, [174, -177]],
   ['United States', 39.8, -100.4, placeBox(-14, -180, 71, 180), [-132, -60]],
   ['Россия', 64.7, 97.7, placeBox(41, -180, 82, 180), [8, -150]],
-])('%s is framed by the outline in the pack', async (name, lat, lng, viewport, sides) => {
-  expect((await fly({ name, lat, lng, viewport, types: ['country'] })).sides).toEqual(sides);
+  ['Netherlands', 52.2, 5.6, placeBox(11.8, -68.6, 53.7, 7.2), [3, 8]],
+  ['Malaysia', 4.6, 102.3, placeBox(-5.1, 105.3, 9.9, 120.4), [97, 122]],
+  ['Indonesia', -2.5, 118, placeBox(-11.2, 94.8, 6.2, 141), [89, 146]],
+  ['Hawaii', 19.6, -155.4, placeBox(18.9, -178.4, 28.5, -154.8), [-161, -154], 'administrative_area_level_1'],
+  ['Scotland', 56.8, -4.1, placeBox(54.6, -13.7, 60.9, -0.7), [-10, 0], 'administrative_area_level_1'],
+  ['Texas', 31.8, -99.5, placeBox(25.8, -106.6, 36.5, -93.5), [-108, -92], 'administrative_area_level_1'],
+])('%s is framed without far islands and lands overseas', async (name, lat, lng, viewport, sides, type = 'country') => {
+  expect((await fly({ name, lat, lng, viewport, types: [type] })).sides).toEqual(sides);
 });
 
 test("a city far from its box's centre is framed around itself", async () => {
