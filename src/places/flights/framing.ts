@@ -20,7 +20,10 @@ const MODE_TYPES = [
   ['city-overview', 'locality postal_town'],
   ['neighborhood-close', 'sublocality sublocality_level_1 neighborhood postal_code'],
   ['street-corridor', 'route intersection'],
-  ['area-overview', 'park natural_feature campus university airport stadium amusement_park zoo cemetery shopping_mall'],
+  [
+    'area-overview',
+    'park natural_feature water island campus university airport stadium amusement_park zoo cemetery shopping_mall',
+  ],
 ] as const;
 
 export type NavigationMode = (typeof MODE_TYPES)[number][0] | 'precise-place';

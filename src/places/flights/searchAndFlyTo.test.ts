@@ -60,6 +60,11 @@ test.each([
   expect((await fly({ name, lat, lng, viewport, types: [type] })).sides).toEqual(sides);
 });
 
+test('a sea is seen whole, from above', async () => {
+  const sea = { types: ['water'], viewport: placeBox(30, -6, 46, 36) };
+  expect((await fly(sea)).sides).toEqual([-11, 41]);
+});
+
 test("a city far from its box's centre is framed around itself", async () => {
   const tokyo = { lat: 35.7, lng: 139.7, types: ['locality'], viewport: placeBox(20, 136, 36, 154) };
   expect((await fly(tokyo)).sides).toEqual([139, 140]);

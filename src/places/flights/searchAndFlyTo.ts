@@ -118,7 +118,8 @@ async function flyFramed({
   packs = boundaryPacks,
 }: Search): Promise<SearchAnswer> {
   const { label, lat, lng, types, viewport } = place;
-  const plan = mode === 'area-overview' ? regionFramingPlan(viewport) : null;
+  // At a slant, nothing would be seen of a sea but water.
+  const plan = mode === 'area-overview' && !types.includes('water') ? regionFramingPlan(viewport) : null;
   if (plan?.mode === 'swath') {
     if (!mayFly()) return CANCELLED_SEARCH;
     const view = { range: plan.rangeM, pitch: plan.pitchDeg, heading: plan.headingDeg, buildingHeight: 0 };

@@ -5,7 +5,7 @@ import { outsideAddress } from '../../app/clientEnvironment.ts';
 import { fetchJson } from '../../app/sources/fetchJson.ts';
 import { foldName } from '../names.ts';
 import { createOutcomeCache } from './geocoderChain.ts';
-import { type GeocodeOutcome, type Geocoder, NOT_FOUND, type Place, placeBox, withQuery } from './place.ts';
+import { boxAround, type GeocodeOutcome, type Geocoder, NOT_FOUND, type Place, placeBox, withQuery } from './place.ts';
 
 const TIMEOUT_MS = 6_000;
 
@@ -26,6 +26,10 @@ const PHOTON_TAG_TYPES: Readonly<Record<string, string>> = {
   'aeroway=aerodrome': 'airport',
   'shop=mall': 'shopping_mall',
   'place=region': 'natural_feature',
+  'place=sea': 'water',
+  'place=ocean': 'water',
+  'natural=bay': 'natural_feature water',
+  'natural=water': 'natural_feature water',
   'place=suburb': 'sublocality',
   'place=neighbourhood': 'sublocality',
   'place=quarter': 'sublocality',
@@ -47,6 +51,18 @@ const PHOTON_PLACE_TYPES: Readonly<Record<string, string>> = {
   district: 'sublocality',
   locality: 'locality',
   street: 'route',
+  island: 'island',
+  archipelago: 'island',
+};
+
+/** How far these reach from their middle, roughly. The map often knows only a point of them. */
+const PHOTON_TAG_REACH_DEG: Readonly<Record<string, number>> = {
+  'place=ocean': 40,
+  'place=sea': 6,
+  'place=region': 1,
+  'place=archipelago': 1,
+  'natural=desert': 4,
+  'natural=mountain_range': 2,
 };
 
 const Text = v.fallback(v.pipe(v.string(), v.trim()), '');
@@ -137,10 +153,16 @@ function toPlace({ geometry, properties }: v.InferOutput<typeof Feature>): Place
   // A house seldom has a name of its own.
   const name = properties.name || `${street} ${housenumber}`.trim();
   const [lng, lat] = geometry.coordinates;
+  const tag = `${osm_key}=${osm_value}`;
   const type =
-    PHOTON_TAG_TYPES[`${osm_key}=${osm_value}`] ?? PHOTON_KEY_TYPES[osm_key] ?? PHOTON_PLACE_TYPES[properties.type];
+    PHOTON_TAG_TYPES[tag] ??
+    PHOTON_KEY_TYPES[osm_key] ??
+    PHOTON_PLACE_TYPES[properties.type] ??
+    PHOTON_PLACE_TYPES[osm_value];
+  const reachDeg = PHOTON_TAG_REACH_DEG[tag];
+  const viewport = (extent && toViewport(extent)) ?? (reachDeg ? boxAround(lat, lng, reachDeg) : null);
   const label = [...new Set([name, district, city, state, country])].filter(Boolean).join(', ');
-  return { lat, lng, name, label, types: type ? [type] : [], viewport: extent && toViewport(extent) };
+  return { lat, lng, name, label, types: type ? type.split(' ') : [], viewport };
 }
 
 function toViewport([west, lat1, east, lat2]: readonly [number, number, number, number]): Place['viewport'] {

@@ -4,7 +4,7 @@ import { testPacks } from '../testing/testPlaces.ts';
 import { parseCoordinateText } from './coordinates.ts';
 import { createGeocoderChain } from './geocoderChain.ts';
 import { buildPresetIndex } from './localGeocoders.ts';
-import { NOT_FOUND, UNANSWERED } from './place.ts';
+import { NOT_FOUND, placeBox, UNANSWERED } from './place.ts';
 import { createPlaceSearch, type PlaceSearchOptions } from './placeSearch.ts';
 
 const photon = (...names: string[]) => ({
@@ -79,6 +79,18 @@ test('a house without a name is called by its street and number', async () => {
     features: [{ geometry: { type: 'Point', coordinates: [2, 1] }, properties }],
   }));
   expect((await search.geocode('5 Elm Street')).place).toMatchObject({ label: 'Elm Street 5, Oakton' });
+});
+
+test.each([
+  ['place', 'sea', placeBox(29, 12, 41, 24)],
+  ['natural', 'desert', placeBox(31, 14, 39, 22)],
+  ['natural', 'peak', null],
+])('of a %s=%s the map may know only a point, but not a small one', async (osm_key, osm_value, viewport) => {
+  const properties = { name: 'Somewhere', osm_key, osm_value, type: 'other' };
+  const { search } = searchOver(() => ({
+    features: [{ geometry: { type: 'Point', coordinates: [18, 35] }, properties }],
+  }));
+  expect((await search.geocode('Somewhere')).place).toMatchObject({ viewport });
 });
 
 test('keeps a miss for 30 s, gives up on a hanging geocoder, and passes an abort on', async () => {
