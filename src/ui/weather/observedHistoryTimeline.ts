@@ -38,6 +38,8 @@ export function createObservedHistoryTimeline({ container, sliderClassName = '',
   /** The ticks that the slider stands for; they don't change under a dragging hand. */
   let ticks = state.ticks;
   let isDragging = false;
+  /** Where the thumb stands for the newest frames; null in the past. */
+  let latestIndex: number | null = null;
   let timer: number | null = null;
 
   function button(label: string, title: string, action: () => unknown): HTMLButtonElement {
@@ -80,6 +82,7 @@ export function createObservedHistoryTimeline({ container, sliderClassName = '',
       ticks = state.ticks;
       const max = Math.max(0, ticks.length - 1);
       const value = clamp(index, 0, max);
+      latestIndex = mode === 'latest' ? value : null;
       assignChanged(slider, {
         max: String(max),
         value: String(value),
@@ -110,7 +113,9 @@ export function createObservedHistoryTimeline({ container, sliderClassName = '',
   }
 
   function release(): void {
-    commit();
+    // Back where it was, as when the finger goes on to scroll the page, the thumb chooses no frame of the past.
+    if (slider.valueAsNumber !== latestIndex) commit();
+    else if (state.mode !== 'latest') on.onLatest();
     endDrag();
   }
 

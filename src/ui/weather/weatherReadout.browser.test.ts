@@ -40,8 +40,14 @@ test('opens the card of the product that came last, and drives the clock', async
   expect(openAfter('wind', 'weather-radar')).toBe('wind');
 
   const slider = find<HTMLInputElement>('.weather-timeline');
-  slider.value = '1';
-  slider.dispatchEvent(new Event('input'));
+  const slide = (value: string, ...events: string[]) => {
+    slider.value = value;
+    for (const type of events) slider.dispatchEvent(new Event(type));
+  };
+  slide('1', 'input');
+  slide('2', 'input', 'change');
+  expect(clock.getState().mode).toBe('latest');
+  slide('1', 'input');
   await expect.poll(() => clock.getState().target).toBe(TIMES[1]);
   expect(find('[data-card-id="weather-radar"]').textContent).toContain('No frame within 1.5 h of 09:30 UTC');
   expect(find('[data-card-id="wind"]').textContent).toContain('Does not follow history');
