@@ -39,11 +39,11 @@ test('a place keeps its name until the camera goes elsewhere', () => {
   location.destroy();
 });
 
-test('a search that finds nothing leaves its text to be corrected', async () => {
+test('a search that finds nothing leaves its text to be corrected, also when it was sent twice', async () => {
   const { searchInput, showToast, location } = setUp();
   searchInput.focus();
   searchInput.value = 'Pariss';
-  searchInput.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+  for (const key of ['Enter', 'Enter']) searchInput.dispatchEvent(new KeyboardEvent('keydown', { key }));
   await vi.waitFor(() => expect(showToast).toHaveBeenCalledWith('Location not found'));
   await Promise.resolve();
   expect([searchInput.value, document.activeElement]).toEqual(['Pariss', searchInput]);

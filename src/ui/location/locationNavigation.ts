@@ -56,7 +56,11 @@ export class LocationNavigation {
     this.#orbit = new OrbitController(viewer, { onStop: () => this.#view.showOrbit(false) });
     this.#search = new LocationSearch({
       input: this.#view.search,
-      reserve: () => navigation.reserve('location'),
+      reserve: () => {
+        // Else the search that this one replaces would empty the field.
+        navigation.activeLocationSearchGeneration = null;
+        return navigation.reserve('location');
+      },
       search: (text, call) => searchAndFlyTo(viewer, text, { placeSearch, ...call }),
       onResult: ({ message }) => message && showToast(message),
       onError: (error) => console.error('[Search] Geocoding failed:', error),
