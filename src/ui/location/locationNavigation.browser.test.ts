@@ -48,5 +48,7 @@ test('a search that finds nothing leaves its text to be corrected, also when it 
   await Promise.resolve();
   expect([searchInput.value, document.activeElement]).toEqual(['Pariss', searchInput]);
   expect(searchInput.className).toBe('');
+  location.showFoundPlace({ city: 'Oslo', poi: '' }, 'Oslo'); // the device's position comes late
+  expect(searchInput.value).toBe('Pariss');
   location.destroy();
 });

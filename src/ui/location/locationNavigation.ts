@@ -77,14 +77,15 @@ export class LocationNavigation {
     return this.#search.subscribe(listener, options);
   }
 
-  /** Names a place that is none of the presets; `searchText` is left in the search field. */
+  /** Names a place that is none of the presets; `searchText` is left in the search field, unless somebody types there. */
   showFoundPlace(lines: LocationLines, searchText?: string): void {
     this.#lines = lines;
     this.#activeCity = null;
     this.#landmark = null;
     this.#collapsePoiRow();
     this.#renderStatus();
-    if (searchText && this.#view.search) this.#view.search.value = searchText;
+    const { search } = this.#view;
+    if (searchText && search && search !== document.activeElement) search.value = searchText;
   }
 
   /** The landmark stays the centre of the next orbit. */
