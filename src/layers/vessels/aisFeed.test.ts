@@ -1,8 +1,10 @@
+import { Cartesian3, Cartographic } from '@cesium/engine';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { normalizeFeedState } from '../../data/feedState.ts';
 import type { Circle } from '../../data/loadedArea.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { AisFeed } from './aisFeed.ts';
-import { type AisQueryArea, aisQueryAreaChanged, joinAreas } from './queryArea.ts';
+import { type AisQueryArea, aisQueryAreaChanged, joinAreas, readAisQueryArea } from './queryArea.ts';
 import { createTestServer, HEARD_AT_MS, vesselRow } from './testing/testVessels.ts';
 import { VesselStore } from './vesselStore.ts';
 
@@ -117,6 +119,15 @@ test('a vessel that is left out goes at once, after five minutes of incomplete a
   const history = [held()];
   for (let round = 0; round < 4; round++) history.push(await poll({ rows }).then(held));
   expect(history).toEqual(['013', '01', '01', '01', '0']);
+});
+
+test('asks for the ships from the middle of a tilted picture back to the camera', () => {
+  const camera = {
+    positionCartographic: Cartographic.fromDegrees(7, 54, 20_000),
+    pickEllipsoid: () => Cartesian3.fromDegrees(7, 54.9),
+  };
+  const area = readAisQueryArea({ camera, canvas: {} } as unknown as GlobeViewer);
+  expect([area?.lat, area?.radiusKm].map((value) => value?.toFixed(1))).toEqual(['54.9', '120.1']);
 });
 
 test.each([

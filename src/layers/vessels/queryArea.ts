@@ -20,14 +20,15 @@ function aisQueryRadiusKm(altitudeM: number): number | null {
   return km <= AIS_QUERY_GLOBAL_ABOVE_KM ? Math.max(km, AIS_QUERY_MIN_RADIUS_KM) : null;
 }
 
-/** Round the middle of the picture, or under the camera when that shows the sky. */
+/** Round the middle of the picture and back to the camera, or only under the camera when the middle shows the sky. */
 export function readAisQueryArea(viewer: GlobeViewer): AisQueryArea {
-  const { camera } = viewer;
-  const radiusKm = aisQueryRadiusKm(camera.positionCartographic.height);
-  if (radiusKm === null) return null;
+  const { positionCartographic } = viewer.camera;
+  const radiusKm = aisQueryRadiusKm(positionCartographic.height);
+  const below = placeOf(positionCartographic);
+  if (radiusKm === null || !below) return null;
   const middle = pickViewMiddle(viewer);
-  const place = placeOf((middle && Cartographic.fromCartesian(middle)) || camera.positionCartographic);
-  return place && { ...place, radiusKm };
+  const place = (middle && placeOf(Cartographic.fromCartesian(middle))) || below;
+  return { ...place, radiusKm: radiusKm + haversineKm(place.lat, place.lon, below.lat, below.lon) };
 }
 
 export function subjectAreaOf(position: Cartesian3 | null): Circle | null {
