@@ -27,10 +27,10 @@ function setUp() {
     maxRows: 500,
     now,
     countRecords: () => store.all.length,
-    applySnapshot: ({ records, complete }) =>
+    applySnapshot: ({ records, complete }, areas) =>
       store.reconcile(
         records,
-        { complete, selectedRecord: store.byMmsi.get('211000001') },
+        { complete, areas, selectedRecord: store.byMmsi.get('211000001') },
         { add() {}, updated() {}, remove() {} },
       ),
   });
@@ -119,6 +119,19 @@ test('a vessel that is left out goes at once, after five minutes of incomplete a
   const history = [held()];
   for (let round = 0; round < 4; round++) history.push(await poll({ rows }).then(held));
   expect(history).toEqual(['013', '01', '01', '01', '0']);
+});
+
+test('a selected vessel stays while the ships of another sea are asked for, and is stale after five minutes', async () => {
+  const { store, view, poll } = setUp();
+  await poll({ rows: [vesselRow(1)] });
+  view.area = { lat: -34, lon: 18, radiusKm: 100 };
+  const missed = [];
+  for (const seconds of [3, 6, 9, 12, 300]) {
+    vi.setSystemTime(HEARD_AT_MS + seconds * 1_000);
+    await poll({ rows });
+    missed.push(store.byMmsi.get('211000001')?.missedRefreshes);
+  }
+  expect(missed).toEqual([0, 0, 0, 0, 1]);
 });
 
 test('asks for the ships from the middle of a tilted picture back to the camera', () => {

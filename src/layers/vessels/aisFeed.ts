@@ -20,7 +20,8 @@ const NOTHING_LOADED: LoadedArea = { parts: [] };
 export interface AisFeedOptions {
   source: VesselsSource;
   maxRows: number;
-  applySnapshot(snapshot: VesselSnapshot): void;
+  /** With the areas that were asked for. */
+  applySnapshot(snapshot: VesselSnapshot, areas: readonly AisQueryArea[]): void;
   countRecords(): number;
   now: () => number;
 }
@@ -158,7 +159,7 @@ export class AisFeed {
 
     if (records.length > 0 || emptyCoverage) {
       session.firstConnectPhase = 'ready';
-      this.#options.applySnapshot(snapshot);
+      this.#options.applySnapshot(snapshot, session.lastAreas);
       this.#stale = stale || freshness !== 'current' || transportStatus === 'stale';
       this.#error = error ?? snapshot.reason ?? null;
       this.#lastUpdate = snapshot.observedAtMs;

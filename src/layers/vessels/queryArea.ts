@@ -42,6 +42,10 @@ export function joinAreas(view: AisQueryArea, subject: Circle | null): AisQueryA
   return view && holdsCircle({ parts: [subject] }, view) ? [subject] : [subject, view];
 }
 
+export function isInAreas(areas: readonly AisQueryArea[], { lat, lon }: LatLon): boolean {
+  return areas.some((area) => !area || haversineKm(area.lat, area.lon, lat, lon) <= area.radiusKm);
+}
+
 export function aisQueryAreaChanged(previous: AisQueryArea, next: AisQueryArea): boolean {
   if (!previous || !next) return previous !== next;
   const movedKm = haversineKm(previous.lat, previous.lon, next.lat, next.lon);

@@ -1,4 +1,5 @@
 import { MPS_PER_KNOT } from '../../../contract/units.ts';
+import { type AisQueryArea, isInAreas } from './queryArea.ts';
 import type { VesselContact } from './vesselsSource.ts';
 
 /** One object for as long as the vessel is known. */
@@ -17,13 +18,15 @@ export interface VesselRecord {
   heading: number | null;
   /** Seconds since 1970. */
   lastPositionEpoch: number | null;
-  /** How many snapshots in a row have left the selected vessel out. */
+  /** How many snapshots in a row have left the selected vessel out, although it should lie in their areas. */
   missedRefreshes: number;
   receivedAtMs: number;
 }
 
 export interface ReconcileOptions {
   complete?: boolean;
+  /** Where vessels were asked for. */
+  areas?: readonly AisQueryArea[];
   selectedRecord?: VesselRecord | null;
   /** Beyond it, vessels that are only carried over go. */
   cap?: number;
@@ -53,7 +56,7 @@ export class VesselStore {
 
   reconcile(
     contacts: readonly VesselContact[],
-    { complete = true, selectedRecord = null, cap = Number.POSITIVE_INFINITY }: ReconcileOptions,
+    { complete = true, areas = [null], selectedRecord = null, cap = Number.POSITIVE_INFINITY }: ReconcileOptions,
     hooks: VesselStoreHooks,
   ): void {
     const nowMs = this.#now();
@@ -76,8 +79,12 @@ export class VesselStore {
       hooks.remove(record);
     };
     for (const record of unseen) {
-      let stays = !complete && nowMs - record.receivedAtMs < AIS_UNSEEN_RETENTION_MS;
-      if (record === selectedRecord) {
+      const isRecent = nowMs - record.receivedAtMs < AIS_UNSEEN_RETENTION_MS;
+      let stays = !complete && isRecent;
+      if (record === selectedRecord && !isInAreas(areas, record)) {
+        stays = true; // nobody asked for it
+        if (!isRecent) record.missedRefreshes ||= 1;
+      } else if (record === selectedRecord) {
         record.missedRefreshes = stays ? Math.max(1, record.missedRefreshes) : record.missedRefreshes + 1;
         stays ||= complete && record.missedRefreshes <= AIS_SELECTED_MISS_LIMIT;
       }

@@ -7,7 +7,7 @@ import { listenToScene } from '../../engine/sceneEvents.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { AisFeed } from './aisFeed.ts';
 import { AIS_TRANSPORT_STATUS_TEXT } from './feedStatus.ts';
-import { aisQueryAreaChanged, joinAreas, readAisQueryArea, subjectAreaOf } from './queryArea.ts';
+import { type AisQueryArea, aisQueryAreaChanged, joinAreas, readAisQueryArea, subjectAreaOf } from './queryArea.ts';
 import { AIS_LAYER_ID, VesselDrawing } from './vesselDrawing.ts';
 import { createVesselQueries } from './vesselQueries.ts';
 import { AIS_LAYER_NAME, VesselSelection } from './vesselSelection.ts';
@@ -53,11 +53,11 @@ export function createAisVesselsLayer({ now = Date.now, ...services }: AisVessel
     return { drawing, selection };
   }
 
-  function reconcileVessels({ records, complete }: VesselSnapshot): void {
+  function reconcileVessels({ records, complete }: VesselSnapshot, areas: readonly AisQueryArea[]): void {
     const { drawing, selection } = parts!;
     store.reconcile(
       records,
-      { complete, selectedRecord: selection.record, cap: VESSEL_ROWS },
+      { complete, areas, selectedRecord: selection.record, cap: VESSEL_ROWS },
       {
         add: (record) => drawing.add(record),
         updated: (record) => drawing.update(record),
