@@ -98,7 +98,16 @@ export function createAisVesselsLayer({ now = Date.now, ...services }: AisVessel
       if (on) return;
       const { drawing, selection } = parts!;
       on = new Lifetime();
-      on.add(feed.beginSession(() => joinAreas(readAisQueryArea(viewer), subjectArea)));
+      const readAreas = () => joinAreas(readAisQueryArea(viewer), subjectArea);
+      let endSession = feed.beginSession(readAreas);
+      on.add(() => endSession());
+      // As when the layer is switched on: the first positions take a while, and the next poll may be a minute away.
+      on.listen(globalThis.window, 'zlm:keys-updated', () => {
+        if (!feed.getStats().error) return;
+        endSession();
+        endSession = feed.beginSession(readAreas);
+        void feed.loadLivePositions();
+      });
       on.add(listenToScene(viewer.camera.moveEnd, 'vessels: area', () => feed.refreshIfMoved()));
       on.add(listenToScene(viewer.scene.preRender, 'vessels', () => drawing.updateVisibility()));
       render.holdContinuousRender(RENDER_HOLD);
