@@ -83,3 +83,25 @@ test('an aircraft that left the feed and returns keeps its type and route', asyn
   state.fleet.clear();
   expect(come().record).toMatchObject({ klass: 'helicopter', registration: 'N1', operator: 'Alaska' });
 });
+
+test('a followed aircraft that flies back under a new callsign gets the route of that flight', async () => {
+  const airport = (code: string) => ({ code, name: code, lat: 0, lon: 0 });
+  const { enrichment, apply, state } = lookups(async ({ id }) => {
+    const [origin, destination] = (id === 'RYR281' ? ['DUB', 'STN'] : ['STN', 'DUB']).map(airport);
+    return { found: true, airline: 'Ryanair', origin: origin!, destination: destination! };
+  });
+  state.trackedId = '4ca123';
+  const origins = [];
+  for (const callsign of ['RYR281', '', 'RYR282']) {
+    apply(snapshot(Date.now(), [contact({ id: '4ca123', callsign })]));
+    origins.push(state.fleet.get('4ca123')!.record.route?.origin.code);
+    enrichment.sweepAmbientEnrichment();
+    await vi.advanceTimersByTimeAsync(1_000);
+  }
+  expect([...origins, state.fleet.get('4ca123')!.record.route?.origin.code]).toEqual([
+    undefined,
+    'DUB',
+    undefined,
+    'STN',
+  ]);
+});

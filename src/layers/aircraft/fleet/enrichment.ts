@@ -5,7 +5,7 @@ import { classifyAircraft } from '../aircraftClasses.ts';
 import { airlineCallsign, createLookupQueue, isAddress } from '../lookupQueue.ts';
 import type { Aircraft } from './aircraft.ts';
 import type { FleetRendering, FleetTracking } from './fleetParts.ts';
-import type { FleetState } from './fleetState.ts';
+import { type FleetState, trackedAircraft } from './fleetState.ts';
 
 const AMBIENT_SWEEP_MAX = 150;
 const AMBIENT_BUDGET = { ceil: 300, refillTokens: 150, windowMs: 300_000 };
@@ -84,6 +84,20 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
     if (id === state.trackedId) tracking.updateTrackedLabelModel(aircraft);
   }
 
+  function requestRouteEnrichment(aircraft: Aircraft): void {
+    const { id } = aircraft;
+    const callsign = airlineCallsign(aircraft.record.callsign);
+    if (!callsign) return;
+    const known = routes.get(callsign);
+    if (known) applyRoute(id, known);
+    const onData = (answer: AircraftType | FlightRoute) => {
+      if (!answer.found || !('airline' in answer)) return;
+      routes.set(callsign, answer);
+      applyRoute(id, answer);
+    };
+    lookups.enqueue({ kind: 'route', id: callsign }, onData, true);
+  }
+
   /** Not yet looked up, in the air and in sight, the nearest first. */
   function ambientCandidates(): Aircraft[] {
     const camera = state.viewer?.scene.camera;
@@ -117,23 +131,14 @@ export function createEnrichment({ state, rendering, tracking }: EnrichmentOptio
   return Object.freeze({
     requestTypeEnrichment,
 
-    requestRouteEnrichment(aircraft: Aircraft): void {
-      const { id } = aircraft;
-      const callsign = airlineCallsign(aircraft.record.callsign);
-      if (!callsign) return;
-      const known = routes.get(callsign);
-      if (known) applyRoute(id, known);
-      const onData = (answer: AircraftType | FlightRoute) => {
-        if (!answer.found || !('airline' in answer)) return;
-        routes.set(callsign, answer);
-        applyRoute(id, answer);
-      };
-      lookups.enqueue({ kind: 'route', id: callsign }, onData, true);
-    },
+    requestRouteEnrichment,
 
     /** After every snapshot. */
     sweepAmbientEnrichment(): void {
       tellReturned();
+      // It may fly back under a new callsign.
+      const tracked = trackedAircraft(state);
+      if (tracked && !tracked.record.route) requestRouteEnrichment(tracked);
       refillAmbientBudget();
       if (ambientBudget <= 0) return;
       for (const { id } of ambientCandidates().slice(0, Math.min(AMBIENT_SWEEP_MAX, ambientBudget))) {

@@ -34,6 +34,9 @@ export function receiveContact(
   const category = contact.category ?? previous?.category ?? null;
   const told = rules.feedKnowsIdentity ? contact : null;
   const lastMotion = rules.keepsLastMotion ? previous : null;
+  // Under a new callsign it is another flight, whose airline and route have yet to be looked up.
+  const isNewFlight = Boolean(contact.callsign && previous?.callsign && contact.callsign !== previous.callsign);
+  const flight = isNewFlight ? null : previous;
   const typeCode = told?.typeCode || previous?.typeCode || null;
   const altitudeM = contact.baroAltitudeM ?? previous?.altitudeM ?? (onGround ? 0 : rules.unknownAltitudeM);
   const undulationM = previous?.undulationM ?? undulationAt?.(latitude, longitude) ?? null;
@@ -63,8 +66,8 @@ export function receiveContact(
     typeCode,
     typeName: previous?.typeName ?? null,
     registration: told?.registration || previous?.registration || null,
-    operator: told?.operator || previous?.operator || null,
-    route: previous?.route ?? null,
+    operator: told?.operator || flight?.operator || null,
+    route: flight?.route ?? null,
   };
 }
 
