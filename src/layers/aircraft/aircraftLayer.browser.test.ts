@@ -141,6 +141,8 @@ test('from a cockpit one does not see oneself; a layer that was destroyed begins
   await tell(sky());
   await frames(2);
   expect(shown()).toEqual(['OS87', 'OS88']);
+  layer.disable();
+  expect(layer.trackById('aaa111')).toBe(false);
 });
 
 test('a followed aircraft flies where it was, with its trail behind it and never ahead', async () => {

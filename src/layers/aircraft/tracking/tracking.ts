@@ -45,7 +45,8 @@ export function createTracking({ state, motion, following, terms, isShown, isCoc
   }
 
   function trackById(id: string | null | undefined, { origin = 'programmatic' }: ByWhom = {}): boolean {
-    const aircraft = fleet.get(normalizeAddress(id) ?? '');
+    // Switched off, the layer still knows them.
+    const aircraft = isShown() ? fleet.get(normalizeAddress(id) ?? '') : null;
     if (!aircraft) return false;
     if (isExplicitLayerStateOrigin(origin)) wish.cancel();
     if (aircraft.id === state.trackedId) following.announce(aircraft, origin);
