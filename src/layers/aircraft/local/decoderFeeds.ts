@@ -26,6 +26,8 @@ export interface DecoderFeedState {
 
 /** From the end of one request to the start of the next. */
 const INTERVAL_MS = 1_000;
+/** While nobody has told yet whether there are decoders. */
+const RETRY_MS = 5_000;
 const REQUEST_TIMEOUT_MS = 5_000;
 
 export interface DecoderFeedPollerOptions {
@@ -130,7 +132,7 @@ export function createDecoderFeedPoller({ fetchImpl, now = () => Date.now() }: D
 
   function applyFailure(): void {
     if (!state.configured) {
-      publish({ configured: false, polling: false, error: 'unavailable' });
+      publish({ configured: false, error: 'unavailable' });
       return;
     }
     const feeds = state.feeds.map((feed) =>
@@ -148,7 +150,7 @@ export function createDecoderFeedPoller({ fetchImpl, now = () => Date.now() }: D
     while (!signal.aborted) {
       await ask(signal);
       if (!state.polling) return;
-      await pause(INTERVAL_MS, signal).catch(() => {});
+      await pause(state.configured ? INTERVAL_MS : RETRY_MS, signal).catch(() => {});
     }
   }
 

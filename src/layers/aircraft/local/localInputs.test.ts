@@ -52,6 +52,17 @@ test('the poller shifts times to our clock, lets records age while the server is
   expect(fetchImpl).not.toHaveBeenCalled();
 });
 
+test('the poller asks again when the first request fails', async () => {
+  vi.useFakeTimers();
+  const fetchImpl = vi.fn<typeof fetch>().mockRejectedValueOnce(new TypeError('offline'));
+  fetchImpl.mockImplementation(async () => Response.json({ configured: true, feeds: [feed('1090', 'live')] }));
+  const poller = createDecoderFeedPoller({ fetchImpl });
+  poller.start();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(poller.getState()).toMatchObject({ polling: true, error: null, feeds: [{ status: 'live' }] });
+  poller.stop();
+});
+
 test('without decoders the poller asks once for each start', async () => {
   vi.useFakeTimers();
   const fetchImpl = vi.fn(async () => Response.json({ configured: false }));
