@@ -37,6 +37,8 @@ test('selects, looks up official addresses only, gives a broken model up, and ev
     'Heard by your receiver · 1090 MHz · browser SDR',
   ]);
   expect(viewer.dataSources.get(0).entities.values.map(({ point }) => Boolean(point))).toEqual([false, true]);
+  const withOwnCard = layer.getDetectableObjects().filter(({ skipLabel }) => skipLabel);
+  expect(withOwnCard.map(({ sourceId }) => sourceId)).toEqual(['a1b2c3']);
 
   for (time = 0; time < 59_000; time += 2_000) {
     await drawnFrames(viewer);

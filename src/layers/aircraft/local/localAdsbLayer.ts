@@ -145,13 +145,13 @@ export function createLocalAdsbLayer({
 
     getAllPositions,
 
-    getDetectableObjects: ({ maxCount }: DetectionRequest = {}): DetectableObject[] =>
-      getAllPositions(maxCount).map(({ id, callsign, position }) => ({
-        position,
-        sourceId: id,
-        id: callsign ?? '',
+    getDetectableObjects: ({ maxCount = 500 }: DetectionRequest = {}): DetectableObject[] =>
+      shown(maxCount).map((aircraft) => ({
+        position: aircraft.position.clone(),
+        sourceId: aircraft.record.icao,
+        id: aircraft.record.callsign ?? '',
         type: 'AIR',
-        skipLabel: false,
+        skipLabel: aircraft === on?.fleet.selected(), // it has a card
       })),
 
     getAnalystRecords: (limit = Number.POSITIVE_INFINITY): AnalystRecord<'local-adsb'>[] =>

@@ -141,6 +141,7 @@ export function showLocalFleet(options: LocalFleetOptions) {
 
   return Object.freeze({
     aircraft: () => [...fleet.values()],
+    selected: selection.current,
     refresh,
     frame,
     select,
