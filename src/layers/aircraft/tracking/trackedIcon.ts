@@ -88,7 +88,8 @@ export function createTrackedIcon({ state, look, icons, trackedMotion, sprites }
   function update(viewer: GlobeViewer, aircraft: Aircraft): void {
     if (!icon) return;
     const { model, billboard } = aircraft;
-    icon.show = !model.isRendering;
+    // The cockpit hides the entity, to see past its own aircraft.
+    icon.show = (icon.id as FollowedEntity).show && !model.isRendering;
     icon.position = trackedMotion.trackedDisplayCached() ?? billboard.position;
     const courseDeg = model.isRendering ? (aircraft.displayCourseDeg ?? 0) : trackedMotion.trackedDisplayCourse();
     const next = screenRotationForCourse(viewer.scene, icon.position, courseDeg, icon.rotation);
