@@ -134,7 +134,8 @@ export class ShareLinkManager {
     this.#options = options;
     const { changed, moveEnd } = viewer.camera;
     this.#lifetime.listen(window, 'hashchange', ({ newURL }) => this.#openLink(newURL));
-    this.#lifetime.add(listenToScene(changed, 'Share link', () => this.#scheduleUpdate()));
+    // A steadily moving camera reports too often to wait for its rest.
+    this.#lifetime.add(listenToScene(changed, 'Share link', () => this.#timer ?? this.#scheduleUpdate()));
     // The engine reports only large steps as changes, so the end of a move tells of the small ones: half a second late.
     this.#lifetime.add(listenToScene(moveEnd, 'Share link', () => this.#updateHash()));
   }
@@ -292,6 +293,7 @@ export class ShareLinkManager {
 
   #updateHash(): void {
     clearTimeout(this.#timer);
+    this.#timer = undefined;
     const params = this.#restorePending ? null : this.#buildHashParams();
     if (!params) return;
     history.replaceState(history.state, '', withHash(location.href, params));
