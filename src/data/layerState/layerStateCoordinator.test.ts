@@ -92,6 +92,11 @@ describe('at the start', () => {
     expect(shared.stored()).toBe(text);
     // A camera move clears follows, but that alone doesn't make the shared layers the user's own.
     shared.manager.setLayerParams('flights', { models3d: true }, { origin: 'tool' });
+    const follow = { selectedFlightsTrackingId: 'abc123' };
+    shared.manager.setLayerParams('flights', follow);
+    shared.manager.setLayerParams('flights', { selectedFlightsTrackingId: null }, { origin: 'tool' });
+    expect(shared.coordinator.getDurableState().options.flights).not.toMatchObject(follow);
+    expect(shared.stored()).toBe(text);
     // Nor does the end of a context mode, which tells of layers that are off.
     shared.manager.adoptLayerVisibility('radio', false, { origin: 'user' });
     expect(shared.stored()).toBe(text);
@@ -287,6 +292,12 @@ describe('a shared follow', () => {
     expect(moved.followed()).toBeNull();
     await moved.pass(100_000);
     expect(moved.classifications()).toEqual(['pending', 'cancelled']);
+
+    // A search that finds nothing leaves the camera where it is.
+    const searched = await begin();
+    searched.appear();
+    expect(searched.coordinator.cancelPendingShareTracking(undefined, { clearSelection: true })).toBe(false);
+    expect(searched.followed()).toBe('abc123');
 
     const ended = await begin();
     ended.coordinator.destroy();

@@ -323,7 +323,7 @@ export class LayerStateCoordinator {
   }
 
   /** Keeps what the layer made of a change, not what was asked of it. */
-  #keepParams({ layerId, params, requestedParams }: Extract<DataChangeEvent, { type: 'params' }>): void {
+  #keepParams({ layerId, origin, params, requestedParams }: Extract<DataChangeEvent, { type: 'params' }>): void {
     const owner = REGISTRY_BY_ID.get(layerId)?.optionOwner;
     if (!owner) return;
     const kept = this.#durableState.options[owner]!;
@@ -340,10 +340,13 @@ export class LayerStateCoordinator {
       const isCleared = isOwnFollow || (value === null && spec.defaultValue === null);
       if ((normalized !== null || isCleared) && normalized !== kept[key]) changes[key] = normalized;
     }
-    // Every camera move clears follows that never began. That alone must not make a shared view the user's own.
+    // Every camera move ends follows, also those that never began. That alone must not make a shared view the user's own.
     if (Object.keys(changes).length === 0 && !this.#hasOwnChanges) return;
+    const isMove = origin === 'tool' && Object.values(changes).every((value) => value === null);
     const { options } = this.#durableState;
-    this.#commit({ ...this.#durableState, options: { ...options, [owner]: { ...kept, ...changes } } });
+    const state = { ...this.#durableState, options: { ...options, [owner]: { ...kept, ...changes } } };
+    if (isMove && !this.#hasOwnChanges) this.#replaceState(state);
+    else this.#commit(state);
   }
 
   /** The user's word on a layer ends what a restore still does with it. */

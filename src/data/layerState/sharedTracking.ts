@@ -166,7 +166,7 @@ export function createSharedTracking({
       if (watch !== current) return;
       if (!dataManager.isEffectivelyEnabled(layerId)) {
         revoke('owner-layer-disabled');
-      } else if (String(dataManager.getLayerParams(layerId)?.[optionKey] ?? '') === String(targetId)) {
+      } else if (isFollowed(target)) {
         endWatch();
         publish({ ...record, status: 'found', classification: 'followed', cleared: false });
       } else if (now() >= deadline) {
@@ -202,10 +202,15 @@ export function createSharedTracking({
     publish({ ...probe, ...target, status: 'cancelled', classification: 'cancelled', reason, cleared: false });
   }
 
+  /** A follow that has begun ends with the move that takes the camera from it: not every search finds a place. */
   function cancel(reason: string, { clearSelection = false } = {}): boolean {
     revoke(reason);
     const target = clearSelection ? readTarget() : null;
-    return target !== null && clear(target);
+    return target !== null && !isFollowed(target) && clear(target);
+  }
+
+  function isFollowed({ layerId, optionKey, targetId }: ShareTrackingTarget): boolean {
+    return String(dataManager.getLayerParams(layerId)?.[optionKey] ?? '') === String(targetId);
   }
 
   function readTarget(): ShareTrackingTarget | null {
