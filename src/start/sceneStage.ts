@@ -152,6 +152,7 @@ async function setUpScene({
     }),
     requestRender: governorRequestRender,
     initialStack: firstStack,
+    wantedStack: googleProblem ? 'photoreal' : firstStack,
     onChange: announceMapStack,
     onError: (message) => console.warn('[MapStack]', message),
   });
@@ -225,7 +226,7 @@ function publishGoogleKey(key: string): () => void {
 
 /** Announces the first map only when it loads after the timeout, so that the rest of the page has already started. */
 async function showFirstStack(controller: MapStackController, id: string, signal: AbortSignal): Promise<void> {
-  const switching = controller.setStack(id, { silent: true });
+  const switching = controller.setStack(id, { silent: true, isChoice: false });
   const settled = new AbortController();
   const limit = pause(FIRST_STACK_LIMIT_MS, AbortSignal.any([signal, settled.signal])).then(() => 'late' as const);
   try {

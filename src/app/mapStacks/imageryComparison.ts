@@ -7,7 +7,7 @@ export type ImageryComparisonPolicy = (typeof IMAGERY_COMPARISON_POLICIES)[numbe
 export interface ComparisonStacks {
   getActiveId(): string | null;
   getSwitchGeneration(): number;
-  setStack(id: string): Promise<MapStackState | null>;
+  setStack(id: string, options?: { isChoice: boolean }): Promise<MapStackState | null>;
 }
 
 export interface ImageryComparisonOptions {
@@ -65,7 +65,7 @@ export function acquireImageryComparison(
 
   async function switchTo(id: string): Promise<ImageryComparisonStart> {
     try {
-      const switching = controller.setStack(id);
+      const switching = controller.setStack(id, { isChoice: false });
       holder.generation = controller.getSwitchGeneration();
       await switching;
       const activeId = controller.getActiveId();
@@ -79,7 +79,7 @@ export function acquireImageryComparison(
     const isOurs = holder.acquiring || controller.getActiveId() === targetId;
     try {
       if (targetId !== null && previousId && previousId !== targetId && !overtaken() && isOurs) {
-        await controller.setStack(previousId);
+        await controller.setStack(previousId, { isChoice: false });
       }
     } finally {
       letGo();

@@ -31,6 +31,8 @@ const WITHOUT_CONNECTION =
 export interface MapStackControllerOptions {
   registry: MapSourceRegistry;
   initialStack?: string;
+  /** What the user would have instead of the initial stack, if it could be had; by default that one. */
+  wantedStack?: string;
   onChange?: ((state: MapStackState) => void) | null;
   /** Told everything that goes wrong, in words for the user. */
   onError?: ((message: string, stack: MapStack | null) => void) | null;
@@ -70,6 +72,7 @@ export class MapStackController {
   #onChange: MapStackControllerOptions['onChange'];
   #onError: MapStackControllerOptions['onError'];
   #activeId: string;
+  #wantedId: string;
   #generation = 0;
   #origin: SwitchOrigin = 'manual';
   #switching = false;
@@ -93,6 +96,7 @@ export class MapStackController {
     this.#onChange = onChange;
     this.#onError = onError;
     this.#activeId = initialStack && this.isStackAvailable(initialStack) ? initialStack : registry.defaultId;
+    this.#wantedId = options.wantedStack ?? this.#activeId;
   }
 
   getStack(id: string): MapStack | null {
@@ -119,6 +123,11 @@ export class MapStackController {
 
   getActiveId(): string {
     return this.#activeId;
+  }
+
+  /** What the user chose last. Another map may stand in for it, or be borrowed to compare pictures on. */
+  getWantedId(): string {
+    return this.#wantedId;
   }
 
   getActiveStack(): MapStack | null {
@@ -160,9 +169,12 @@ export class MapStackController {
     return acquireImageryComparison(this, options);
   }
 
-  /** Switches to a stack; `silent` keeps the switch from `onChange`. Null when no stack goes by that name. */
-  setStack(id: string, { silent = false } = {}): Promise<MapStackState | null> {
-    return this.#switchTo(id, silent, 'manual');
+  /**
+   * Switches to a stack; `silent` keeps the switch from `onChange`, and without `isChoice` the user still wants the
+   * former one. Null when no stack goes by that name.
+   */
+  setStack(id: string, { silent = false, isChoice = true } = {}): Promise<MapStackState | null> {
+    return this.#switchTo(id, silent, 'manual', isChoice);
   }
 
   destroy(): void {
@@ -194,7 +206,7 @@ export class MapStackController {
     return this.#lifetime.signal.aborted;
   }
 
-  async #switchTo(id: string, silent: boolean, origin: SwitchOrigin): Promise<MapStackState | null> {
+  async #switchTo(id: string, silent: boolean, origin: SwitchOrigin, isChoice = false): Promise<MapStackState | null> {
     if (this.#destroyed) return this.getState();
     const source = this.#sources.get(id) ?? this.#sources.get(this.#registry.unknownId);
     if (!source) return null;
@@ -213,6 +225,7 @@ export class MapStackController {
 
     const status = await this.#tryStack(source, generation);
     if (generation !== this.#generation) return this.getState();
+    if (isChoice && status === 'ready') this.#wantedId = source.descriptor.id;
     this.#requestRender('map-stack');
     if (!silent) this.#publish(status);
     this.#switching = false;

@@ -146,7 +146,7 @@ function bindPanel(
       });
       const answer: SaveAnswer | null = await response.json().catch(() => null);
       if (!response.ok || !answer?.ok) return say(answer?.error || `Save failed (${response.status}).`);
-      // Also for a key that replaces one: the page names a keyless map as long as the old one was wrong.
+      // Also for a key that replaces one: while the old one was wrong, the user could choose only keyless maps.
       if (changes.GOOGLE_MAPS_API_KEY) keepKeylessMapOutOfHash(signal);
       showSaved(answer.status, verb);
     } catch (error) {

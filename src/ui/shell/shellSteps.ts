@@ -122,7 +122,7 @@ export const SHELL_STEPS: readonly ShellStep[] = [
     parts.links.setPanelStateProvider(() => parts.panels.buildSharePanelState());
     parts.shareState = createProductState<PublishedSettings, ShareChange>(() =>
       Object.assign(
-        { mapStack: mapStackController?.getActiveId() },
+        { mapStack: mapStackController?.getWantedId() },
         ...SHELL_SUBJECTS.map((subject) => subject.shareSettings?.(parts)),
       ),
     );
@@ -214,7 +214,9 @@ export const SHELL_TEARDOWN: readonly ((parts: Partial<ShellParts>) => unknown)[
 async function restoreSettings(parts: ShellParts, settings: RestoredSettings): Promise<void> {
   const { mapStack, panelState } = settings;
   for (const subject of SHELL_SUBJECTS) subject.restoreSettings?.(parts, settings);
-  const switching = mapStack ? parts.mapStackController?.setStack(mapStack) : null;
+  // A layer of the view may have borrowed another map already, which must stay.
+  const isWanted = mapStack === parts.mapStackController?.getWantedId();
+  const switching = mapStack && !isWanted ? parts.mapStackController?.setStack(mapStack) : null;
   parts.panels.restorePanelState(panelState);
   await switching;
   publishShareState(parts);
