@@ -1,9 +1,11 @@
 import { type Cesium3DTileset, Event, GeographicTilingScheme, type ImageryProvider } from '@cesium/engine';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { limitImageryRequests } from '../../engine/tileRequests.ts';
 import type { MapSource } from './mapSources.ts';
 import { MapStackController } from './mapStackController.ts';
+
+afterEach(() => vi.unstubAllGlobals());
 
 /** Google 3D, Esri, and an OSM that doesn't answer, over a globe that draws nothing. */
 function openMaps({ hasTiles = true } = {}) {
@@ -42,7 +44,7 @@ function openMaps({ hasTiles = true } = {}) {
     initialStack: 'photoreal',
     wantedStack: 'photoreal',
   });
-  return { controller, maps: () => [controller.getActiveId(), controller.getWantedId()] };
+  return { controller, esri, globe, maps: () => [controller.getActiveId(), controller.getWantedId()] };
 }
 
 test('the wanted map outlives whatever stands in for it or borrows its place', async () => {
@@ -58,4 +60,15 @@ test('the wanted map outlives whatever stands in for it or borrows its place', a
   await controller.setStack('esri-imagery');
   await controller.setStack('osm');
   expect(maps()).toEqual(['photoreal', 'esri-imagery']);
+});
+
+test('the 3D tiles that take over from two dead maps stay in sight', async () => {
+  vi.stubGlobal('navigator', { onLine: true });
+  const { controller, esri, globe, maps } = openMaps();
+  await controller.setStack('esri-imagery');
+  for (let tile = 0; tile < 6; tile++) await esri.requestImage(tile, 0, 3)?.catch(() => {});
+  esri.errorEvent.raiseEvent({});
+  await vi.waitFor(() => expect(maps()[0]).toBe('photoreal'));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(globe.show).toBe(false);
 });

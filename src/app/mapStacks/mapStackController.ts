@@ -396,7 +396,7 @@ export class MapStackController {
     if (this.#destroyed || generation !== this.#generation) return;
     if (this.#activeId === id) this.#lastError = message;
     // Tiles that failed are never asked for again, so keeping the failing stack would leave the globe blurred for good.
-    else if (failing && !this.#standsIn) await this.#standIn(failing, generation);
+    else if (failing && failing.id === this.#activeId && !this.#standsIn) await this.#standIn(failing, generation);
     if (generation === this.#generation) this.#publish('error');
   }
 
