@@ -1,9 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
 import { PROVIDER_KEYS, type ProviderKeyName } from '../contract/keySetupCore.ts';
 import { messageOf } from '../contract/messageOf.ts';
 import { PAGE_ADDRESSES } from '../contract/pageAddresses.ts';
 import { readEnvText } from './files/readEnvText.ts';
+import { isOpenToOthers } from './http/callers.ts';
 import { createLog, createTerminalWriter } from './log.ts';
 import { OUTSIDE_PACKS } from './packs/index.ts';
 import { readSettings, type Settings } from './settings.ts';
@@ -59,8 +61,13 @@ function describeStart(url: string, { keys, host, envFile }: Settings): string {
     const width = Math.max(...names.map((name) => name.length));
     lines.push(...missing.map((row, index) => `  ${names[index]!.padEnd(width)}  ${row.unlocks.split('. ', 1)[0]}`));
   }
-  if (!/^(127\.|::1$|localhost$)/.test(host)) {
+  if (isOpenToOthers(host)) {
     lines.push('', 'Other machines can reach this server and use its keys. Clear ZLM_HOST to keep it to yourself.');
+    const addresses = Object.values(networkInterfaces()).flatMap((each = []) => each);
+    const outward = addresses.filter(({ internal, family }) => !internal && family === 'IPv4');
+    // Listening to a single address, the server has named it above.
+    if (url.includes('//localhost:'))
+      lines.push(...outward.map(({ address }) => `  ${url.replace('localhost', address)}`));
   }
   if (existsSync(envFile) && readEnvText(readFileSync(envFile)) === null) {
     lines.push('', 'POWER UP can not save keys, as .env is not UTF-8 text. Save it as UTF-8 in an editor.');

@@ -109,6 +109,7 @@ test.each([
 
 test.each([
   ['Host: evil.example', 403],
+  ['Host: 192.168.1.5:5180', 403],
   ['Host: localhost@evil.example', 400],
   ['X-Nothing: 1', 400],
   ['Host: [::1]:5180', 200],

@@ -68,10 +68,15 @@ test.each<[string, string, RequestInit, number]>([
   ['a picture on another page', '/api/tides/7', { headers: { 'sec-fetch-site': 'cross-site' } }, 403],
   ['a name that leads here', 'http://evil.example/api/tides/7', {}, 403],
   ['a configured name', 'http://globe.example/api/tides/7', {}, 200],
+  ['a phone nearby', 'http://192.168.1.5:5180/api/tides/7', {}, 200],
+  ['a site that names no address', 'http://0.0.0.0:5180/api/tides/7', {}, 403],
   ['a local program that wants to sign in', '/api/realtime/login', { method: 'POST' }, 403],
   ['the page that wants to sign in', '/api/realtime/login', { method: 'POST', headers: { origin: OWN } }, 204],
 ])('%s', async (_, path, init, status) => {
-  const call = serveFeed(tides, { fetchImpl: answering(), env: { ZLM_ALLOWED_HOSTS: 'Globe.example' } });
+  const call = serveFeed(tides, {
+    fetchImpl: answering(),
+    env: { ZLM_HOST: '0.0.0.0', ZLM_ALLOWED_HOSTS: 'Globe.example' },
+  });
   const response = await call(path.startsWith('/') ? OWN + path : path, init);
   expect(response.status).toBe(status);
   expect(response.headers.has('access-control-allow-origin')).toBe(false);

@@ -88,7 +88,7 @@ export function createApplication({ settings, feeds, services, pages, log }: App
     let problem: unknown;
     let response: Response;
     try {
-      checkHost(url, current.settings.allowedHosts);
+      checkHost(url, current.settings);
       const answer = isApi ? await callRoute(request, url, caller, notes) : await pages(request, current);
       if (answer === RESPONSE_ALREADY_SENT) return answer;
       response = await finish(request, answer);

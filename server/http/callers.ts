@@ -1,12 +1,21 @@
-import type { Socket } from 'node:net';
+import { isIP, type Socket } from 'node:net';
+import type { Settings } from '../settings.ts';
 import { HttpError } from './httpError.ts';
 
 const LOCAL_NAMES = new Set(['localhost', '127.0.0.1', '[::1]']);
 
 /** Rejects unknown host names. This prevents DNS rebinding, where a foreign site points its name at this machine. */
-export function checkHost({ hostname }: URL, allowedHosts: readonly string[]): void {
+export function checkHost({ hostname }: URL, { allowedHosts, host }: Pick<Settings, 'allowedHosts' | 'host'>): void {
   if (LOCAL_NAMES.has(hostname) || allowedHosts.includes(hostname)) return;
-  throw new HttpError(403, 'This server does not answer under that name.');
+  // A foreign site can point only names at this machine. But 0.0.0.0 would lead it here without knowing an address.
+  const address = hostname.replace(/^\[|\]$/g, '');
+  if (isOpenToOthers(host) && isIP(address) && address !== '0.0.0.0' && address !== '::') return;
+  throw new HttpError(403, 'This server does not answer under that name. ZLM_ALLOWED_HOSTS can add it.');
+}
+
+/** Whether a server that listens there can be reached from other machines. */
+export function isOpenToOthers(host: string): boolean {
+  return !/^(127\.|::1$|localhost$)/.test(host);
 }
 
 /**
