@@ -25,6 +25,7 @@ const STATUS: SetupStatus = {
   setCount: 9,
   total: 10,
   store: 'env-file',
+  hasChatGptSignIn: true,
 };
 
 /** What the companion server answers, by path; a list is answered one by one. */

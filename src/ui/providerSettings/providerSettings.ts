@@ -113,13 +113,13 @@ function bindPanel(
 
   function render(status: SetupStatus): void {
     if (signal.aborted) return;
-    const { keys, setCount = 0, total = 0 } = status;
+    const { keys, setCount = 0, total = 0, hasChatGptSignIn } = status;
     const label = projectKeysLabel(total - setCount);
     (chip.querySelector('[data-key-setup-chip-label]') ?? chip).textContent = label;
     chip.title = chip.ariaLabel = `Project keys: ${label}`;
     chip.hidden = setCount >= total;
     rows.replaceChildren(...keys.map((row) => buildProviderKeyRow(row, { remove })));
-    rows.querySelector('[data-key-id="openai"]')?.append(cloudVoiceAuth);
+    if (hasChatGptSignIn) rows.querySelector('[data-key-id="openai"]')?.append(cloudVoiceAuth);
   }
 
   function saveFields(): void {
