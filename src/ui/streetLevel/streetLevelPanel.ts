@@ -33,6 +33,9 @@ export interface StreetLevelPanelOptions {
 
 export type StreetLevelPanel = ReturnType<typeof createStreetLevelPanel>;
 
+/** A photo was chosen. One that the viewer steps to by itself doesn't count. */
+const isOpening = ({ street }: StreetLevelUIState) => street.open && street.loading;
+
 /** The controls of the Street Level layer, and the home of its photo viewer. */
 export function createStreetLevelPanel({ root, layer, actions }: StreetLevelPanelOptions) {
   const lifetime = new Lifetime();
@@ -46,7 +49,7 @@ export function createStreetLevelPanel({ root, layer, actions }: StreetLevelPane
   let isResizeDue = false;
 
   function render(next: StreetLevelUIState): void {
-    const wasOpen = state.street.open;
+    const wasOpening = isOpening(state);
     state = next;
     view = buildStreetPanelView(state);
     const { text, tone, title } = view.status;
@@ -59,7 +62,7 @@ export function createStreetLevelPanel({ root, layer, actions }: StreetLevelPane
     assignChanged(part('coverage-meta'), { textContent: view.meta });
     renderFilters();
     renderViewer();
-    if (state.street.open && !wasOpen) actions.expandPanel();
+    if (isOpening(state) && !wasOpening) actions.expandPanel();
   }
 
   function renderFilters(): void {
