@@ -58,6 +58,7 @@ test('previews the best day, and the next best when that one proves empty', asyn
   const { layer, until, sides } = setUp({ emptyDay: '2026-01-05' });
   layer.setBox(TEST_BOX);
   await until({ shown: { a: OLDER }, hiddenCount: 1, auto: { reason: 'clear' } });
+  expect(layer.getStats().count).toBe(2); // as in the panel
   expect(layer.setAssignment('a', CLEAR)).toBe(false);
 
   layer.focus(0);

@@ -235,7 +235,7 @@ export function createRecentImageryLayer({
     getStats() {
       const error = placement.error();
       return {
-        count: state.results.candidates.length,
+        count: state.visibleDays().length,
         lastUpdate: state.lastUpdate,
         loading: state.searching,
         error,
