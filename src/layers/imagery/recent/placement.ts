@@ -174,6 +174,8 @@ export class ImageryPlacement {
   #takeHold(): void {
     if (this.#comparison || this.#releasing) return;
     const controller = this.#controller;
+    // The map that the user has just chosen is the one to borrow from, and to give back. Its arrival asks again.
+    if (controller?.getState().status === 'switching') return;
     const comparison: BorrowedMap = { ready: !controller };
     this.#comparison = comparison;
     if (!controller) {
@@ -200,8 +202,10 @@ export class ImageryPlacement {
       .catch(() => null)
       .then((start) => {
         if (this.#comparison !== comparison) return;
-        if (start?.status !== 'ready') comparison.error = NO_ESRI_TEXT;
-        else Object.assign(comparison, { ready: true, borrowedId: wasPhotoreal ? start.activeId : null });
+        // A map that the user chose meanwhile will do as well.
+        if (!start || start.status === 'failed') comparison.error = NO_ESRI_TEXT;
+        else comparison.ready = true;
+        if (start?.status === 'ready' && wasPhotoreal) comparison.borrowedId = start.activeId;
         this.#refresh();
       });
   }
@@ -230,7 +234,7 @@ export class ImageryPlacement {
   #onMapChange(): void {
     if (!this.#state.enabled) return;
     const hasMoved = this.#checkHost();
-    if (this.#answerPhotorealReturn() || hasMoved) this.#refresh();
+    if (this.#answerPhotorealReturn() || hasMoved || !this.#comparison) this.#refresh();
   }
 
   /** The 3D tiles came back under the imagery: by the user's choice, or because the flat map failed. */

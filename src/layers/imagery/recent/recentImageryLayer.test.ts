@@ -23,9 +23,11 @@ function setUp({ stack = 'osm', emptyDay = 'none', catalog = { isDown: false } }
   const imageryLayers = new ImageryLayerCollection();
   const globe = { show: stack !== 'photoreal' };
   let generation = 0;
+  let status = 'ready';
   let onSwitch = () => {};
   const map = {
     getActiveId: () => stack,
+    getState: () => ({ status }),
     getSwitchGeneration: () => generation,
     getSwitchOrigin: () => 'manual',
     getImageryHostTileset: () => null,
@@ -35,8 +37,9 @@ function setUp({ stack = 'osm', emptyDay = 'none', catalog = { isDown: false } }
     acquireImageryComparison: (options: object) => acquireImageryComparison(map, options),
     async setStack(id: string) {
       generation++;
+      status = 'switching';
       await Promise.resolve();
-      [stack, globe.show] = [id, id !== 'photoreal'];
+      [stack, globe.show, status] = [id, id !== 'photoreal', 'ready'];
       onSwitch();
       return null;
     },
@@ -128,6 +131,21 @@ test.each([
   layer.clear();
   await vi.waitFor(() => expect(layer.diagnostics().releasing).toBe(false));
   expect(map.getActiveId()).toBe(after);
+});
+
+test('a map that is on its way when imagery appears stays afterwards', async () => {
+  const { layer, map, until } = setUp({ stack: 'photoreal' });
+  layer.setBox(TEST_BOX);
+  await until({ borrowedEsri: true });
+  layer.setParams({ hls: false });
+  await vi.waitFor(() => expect(map.getActiveId()).toBe('photoreal'));
+  void map.setStack('osm');
+  layer.setParams({ hls: true });
+  expect(layer.setAssignment('a', CLEAR)).toBe(true);
+  await until({ shown: { a: CLEAR }, error: null });
+  layer.clear();
+  await vi.waitFor(() => expect(layer.diagnostics().releasing).toBe(false));
+  expect(map.getActiveId()).toBe('osm');
 });
 
 test('waits for another comparison to end, and then borrows the map', async () => {
