@@ -2,6 +2,7 @@ import { messageOf } from '../../../contract/messageOf.ts';
 import type { NavigationTicket } from '../../app/navigation.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
+import { onGlobeGesture } from '../../overlay/camera/globeGesture.ts';
 import type { LayerState } from '../layerState/layerStateCodec.ts';
 import {
   LayerStateCoordinator,
@@ -106,6 +107,13 @@ export class ShareRestoreCoordinator {
     if (!this.#shareState) {
       this.#restorePromise = Promise.resolve({ status: 'not-requested', share: null, layers: [] });
       syncShareState?.();
+      // The follow of the last visit is sought for minutes. It mustn't take the globe out of the user's hands then.
+      const stopListening = onGlobeGesture(viewer.canvas, () => {
+        stopListening();
+        this.#selectionSuperseded = !this.#layerState;
+        this.cancelSelection();
+      });
+      this.#lifetime.add(stopListening);
       return;
     }
     this.#hasShareState = true;
