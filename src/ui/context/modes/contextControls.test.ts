@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { DataLayer } from '../../../data/dataLayer.ts';
+import type { ChangeOrigin, DataLayer, LayerParams } from '../../../data/dataLayer.ts';
 import { randomNumbers } from '../../../data/manager/testing/randomSession.ts';
 import { openManager } from '../../../data/manager/testing/testManager.ts';
 import { ContextControls } from './contextControls.ts';
@@ -11,6 +11,7 @@ const USER = { origin: 'user' } as const;
 /** The real manager over slow layers, whose anchors switch their sources as the real ones do. */
 async function open(enabledIds: string[], delayMs = () => 100) {
   const refusals = new Set<string>();
+  const satellites: LayerParams = {};
   const layerOf = (id: string, sourceIds: string[] = []): DataLayer => {
     let owned: string[] = [];
     const step = async (hook: string) => {
@@ -32,7 +33,12 @@ async function open(enabledIds: string[], delayMs = () => 100) {
     };
   };
   const { manager, clock } = openManager([
-    ...['flights', 'military', 'satellites', 'traffic', 'wind', 'radio'].map((id) => layerOf(id)),
+    ...['flights', 'military', 'traffic', 'wind', 'radio'].map((id) => layerOf(id)),
+    {
+      ...layerOf('satellites'),
+      getParams: () => satellites,
+      setParams: (params) => Boolean(Object.assign(satellites, params)),
+    },
     layerOf('military-awareness', ['flights', 'military']),
     layerOf('rocket-launches', ['satellites']),
   ]);
@@ -56,6 +62,7 @@ async function open(enabledIds: string[], delayMs = () => 100) {
     clock,
     controls,
     refusals,
+    satellites,
     toasts,
     leaveCockpit,
     settle,
@@ -75,6 +82,29 @@ test('a mode shows only its layers; afterwards the earlier ones return, and the 
   expect(await setMode('off')).toMatchObject({ ok: true, mode: null, snapshotCaptured: false });
   expect(enabled()).toEqual(['traffic', 'wind']);
   expect(await setMode('weather')).toMatchObject({ ok: false, error: 'Unknown context mode: weather' });
+});
+
+test('a satellite that was given up for another view during a mode doesn’t take the camera afterwards', async () => {
+  const { manager, setMode, satellites } = await open(['satellites']);
+  const follow = (id: number | null, origin: ChangeOrigin) =>
+    manager.setLayerParams('satellites', { selectedSatTrackingId: id }, { origin });
+  for (const [mode, origin, expected] of [
+    ['contacts', 'programmatic', 25544], // the mode's own doing
+    ['contacts', 'tool', null], // a search
+    ['contacts', 'user', null], // a click on an aircraft
+    ['space-missions', 'tool', 25544], // the flight to a mission
+  ] as const) {
+    follow(25544, 'user');
+    await setMode(mode);
+    follow(null, origin);
+    await setMode('off');
+    expect([mode, origin, satellites.selectedSatTrackingId]).toEqual([mode, origin, expected]);
+  }
+
+  await setMode('contacts');
+  manager.setLayerParams('satellites', { catalog: 'dense' }, { origin: 'user' });
+  await setMode('off');
+  expect(satellites.catalog).toBe('dense');
 });
 
 test('switching off a layer of the mode ends the mode and the cockpit', async () => {

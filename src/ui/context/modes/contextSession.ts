@@ -1,7 +1,12 @@
 import { CONTEXT_ANCHOR_LAYERS } from '../../../app/contextAnchors.ts';
 import type { LayerParams } from '../../../data/dataLayer.ts';
+import { isExplicitLayerStateOrigin } from '../../../data/layerState/registry.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
-import type { VisibilityChange, VisibilityRequestOptions } from '../../../data/manager/managerEvents.ts';
+import type {
+  DataChangeEvent,
+  VisibilityChange,
+  VisibilityRequestOptions,
+} from '../../../data/manager/managerEvents.ts';
 import {
   adoptLayersOff,
   type ContextMode,
@@ -35,7 +40,7 @@ interface ContextSessionSnapshot {
   readonly enabledLayerIds: ReadonlySet<string>;
   readonly userAdded: Set<string>;
   readonly userRemoved: Set<string>;
-  readonly params: ReadonlyMap<string, LayerParams>;
+  readonly params: Map<string, LayerParams>;
 }
 
 interface ContextRestoreState {
@@ -134,6 +139,20 @@ export class ContextSession {
     else if (adoptedFromSelection || layerId === RADIO || !contextModeAllowedLayers(mode).has(layerId)) {
       userAdded.add(layerId);
     }
+  }
+
+  /** Settings that the user changes in a mode return as they are by then, and a follow that a move has ended stays ended. */
+  recordParams(change: Extract<DataChangeEvent, { type: 'params' }>, mode: ContextMode | null): void {
+    const { layerId, origin, params, requestedParams } = change;
+    const saved = this.#snapshot?.params.get(layerId);
+    if (!saved) return;
+    const isMove = origin === 'tool' || origin === 'share-restore';
+    const keys = Object.keys(requestedParams).filter((key) =>
+      // The missions move the camera by themselves, and what was followed before them comes back.
+      isMove && requestedParams[key] === null ? mode !== 'space-missions' : isExplicitLayerStateOrigin(origin),
+    );
+    const changed = Object.fromEntries(keys.map((key) => [key, params[key]!]));
+    this.#snapshot!.params.set(layerId, { ...saved, ...changed });
   }
 
   /** Uses the snapshot up. After a failure one is held again, so that the next restore tries once more. */

@@ -54,6 +54,7 @@ export function connectLayerReactions(services: ReactionServices, lifetime: Life
       else if (event.type === 'visibility-cancelled') onCancelled(event);
       else if (event.type === 'visibility-failed') onFailed(event);
       else if (event.type === 'visibility-blocked') onBlocked(event);
+      else if (event.type === 'params') return session.recordParams(event, modes.effectiveMode);
       else return;
       sync();
     }),
