@@ -1,4 +1,4 @@
-import type { Cesium3DTileset, Resource } from '@cesium/engine';
+import { type Cesium3DTileset, Resource } from '@cesium/engine';
 import { expect, test, vi } from 'vitest';
 import { loadGoogle3dTiles, type TilesEngine } from './photorealTiles.ts';
 import { createTilesTokenClient, parseTilesToken } from './tilesTokens.ts';
@@ -70,6 +70,21 @@ test('a refused token is replaced once, and never by itself', async () => {
   expect(await root.retryCallback(root, { statusCode: 404 })).toBe(false);
   expect(await root.retryCallback(root, { statusCode: 401 })).toBe(true);
   expect(root.headers).toEqual({ Authorization: 'Bearer t2' });
+});
+
+test('tiles known from before the token changed are asked for with the new one', async () => {
+  const fromUrl = vi.fn(async (_: Resource) => tileset);
+  const { engine } = createEngine({ Resource, Cesium3DTileset: { fromUrl } });
+  await loadGoogle3dTiles(engine, { googleTokens: createService().client });
+  const area = fromUrl.mock.calls[0]![0].getDerivedResource({ url: 'area.json' });
+  const [first, second] = ['1.glb', '2.glb'].map((url) => area.getDerivedResource({ url }));
+  const request = first!.clone();
+  expect(request.headers).toEqual({ Authorization: 'Bearer t1' });
+  expect(await (request.retryCallback as Resource.RetryCallback)(request, { statusCode: 401 } as never)).toBe(true);
+  expect(second!.clone()).toMatchObject({
+    url: 'https://tiles.example/v1/3dtiles/2.glb',
+    headers: { Authorization: 'Bearer t2' },
+  });
 });
 
 test('keeps a token while it lasts, and asks once for many', async () => {

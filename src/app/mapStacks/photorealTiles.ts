@@ -76,16 +76,32 @@ async function loadGoogleTilesDirect(engine: TilesEngine, key: string): Promise<
 async function loadGoogleTilesWithToken(engine: TilesEngine, tokens: TilesTokenClient): Promise<Cesium3DTileset> {
   const token = await tokens.token();
   if (!token) throw new TilesNotOfferedError('Google 3D tokens are not offered');
+  const headers = { Authorization: `Bearer ${token}` };
   const { getDefaultCredit } = engine.GoogleMaps as { getDefaultCredit?: () => unknown };
   const credit = getDefaultCredit?.();
   const root = new engine.Resource({
     ...(credit ? { credits: [credit] } : {}),
     url: `${engine.GoogleMaps.mapTilesApiEndpoint}v1/3dtiles/root.json`,
-    headers: { Authorization: `Bearer ${token}` },
+    headers,
     retryAttempts: 1,
-    retryCallback: (resource, error) => renewToken(tokens, resource, error),
+    async retryCallback(resource, error) {
+      const isRenewed = await renewToken(tokens, resource, error);
+      if (isRenewed) Object.assign(headers, resource!.headers);
+      return isRenewed;
+    },
   });
-  return engine.Cesium3DTileset.fromUrl(root, TILESET_OPTIONS);
+  return engine.Cesium3DTileset.fromUrl(copyWith(headers, root), TILESET_OPTIONS);
+}
+
+/** A tile gets its parent's headers long before it is asked for. Its request, a copy again, takes these as they are then. */
+function copyWith(headers: object, resource: Resource): Resource {
+  const { clone } = resource;
+  resource.clone = (result) => {
+    const copy = clone.call(resource, result);
+    copy.headers = { ...headers };
+    return copyWith(headers, copy);
+  };
+  return resource;
 }
 
 async function renewToken(tokens: TilesTokenClient, resource?: Resource, error?: RequestErrorEvent): Promise<boolean> {
