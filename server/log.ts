@@ -35,7 +35,7 @@ export function createLog(write: (line: string) => void = console.log): Log {
  * Writes lines from another thread. `console.log` would stop the whole server for as long as the terminal stands still
  * (Ctrl+S). What such a terminal can't take any more is dropped.
  */
-export function createTerminalWriter(): (line: string) => void {
+export function createTerminalWriter() {
   let waiting = '';
   let isWriting = false;
 
@@ -51,9 +51,13 @@ export function createTerminalWriter(): (line: string) => void {
     });
   }
 
-  return (line) => {
-    if (waiting.length < MAX_WAITING_CHARS) waiting += `${line}\n`;
-    writeWaiting();
+  return {
+    write(line: string): void {
+      if (waiting.length < MAX_WAITING_CHARS) waiting += `${line}\n`;
+      writeWaiting();
+    },
+    /** Until the terminal has taken the last line. */
+    isWriting: () => isWriting,
   };
 }
 

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { PROVIDER_KEYS, type ProviderKeyName } from '../contract/keySetupCore.ts';
 import { messageOf } from '../contract/messageOf.ts';
 import { PAGE_ADDRESSES } from '../contract/pageAddresses.ts';
@@ -15,9 +16,11 @@ const NO_CONNECTION = `
 No outside service answers, so the globe shows its built-in map and few layers have data.
 \`npm run world\` shows the whole program over a simulated Earth, without a connection.`;
 const MAX_WAIT_MS = 10_000;
+const LAST_LINE_LIMIT_MS = 200;
 
 const dev = process.argv.includes('--dev');
-const log = createLog(createTerminalWriter());
+const terminal = createTerminalWriter();
+const log = createLog(terminal.write);
 
 try {
   const settings = readSettings(process.env, join(import.meta.dirname, '..', '.env'));
@@ -34,6 +37,9 @@ try {
       if (isEnding) return;
       isEnding = true;
       await server.close();
+      // `process.exit` would wait for a terminal that stands still (Ctrl+S), and nothing could end it any more.
+      if (terminal.isWriting()) await pause(LAST_LINE_LIMIT_MS);
+      if (terminal.isWriting()) process.kill(process.pid, 'SIGKILL');
       process.exit(0);
     });
   }

@@ -26,7 +26,7 @@ const settings = readSettings(
 const server = await startServer(settings, {
   dev: process.argv.includes('--dev'),
   packs: OUTSIDE_PACKS,
-  log: createLog(createTerminalWriter()),
+  log: createLog(createTerminalWriter().write),
 });
 
 console.log(`Zelmora runs at ${server.url}, over a simulated Earth at ${world.url}
