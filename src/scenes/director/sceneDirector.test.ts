@@ -73,7 +73,7 @@ function openDirector(storage = stored(FILM), hooks: Partial<DataLayer> = {}) {
   const statuses: string[] = [];
   director.subscribe(({ state }) => state.status !== statuses.at(-1) && statuses.push(state.status));
   const saved = () => JSON.parse(storage.entries[SCENE_PROJECT_KEY]!);
-  return { director, manager, page, camera, canvas, params, statuses, storage, saved };
+  return { director, manager, page, shell, camera, canvas, params, statuses, storage, saved };
 }
 
 beforeEach(() => {
@@ -208,6 +208,21 @@ describe('runs', () => {
       0,
     ]);
   });
+
+  test.each(['applyVisualState', 'setContextMode'] as const)(
+    'a stop gives the page back while %s hangs',
+    async (step) => {
+      const { director, page, shell } = openDirector();
+      page.contextMode = 'space-missions';
+      shell[step] = () => new Promise(() => {});
+      void director.startScene('one');
+      await pass(1);
+      director.stopScene();
+      expect(page.recording).toBe(false);
+      await pass(0);
+      expect([director.running, vi.getTimerCount()]).toEqual([false, 0]);
+    },
+  );
 
   test.each([
     ['one', true],

@@ -53,13 +53,14 @@ export class SceneLayers {
   async apply(states: ShotLayers, signal: AbortSignal): Promise<string[]> {
     const { reporter } = this.#options;
     const refused: string[] = [];
-    if (!signal.aborted) await this.#exitContextModeFor(states);
     if (signal.aborted) return refused;
     const wait = new Lifetime();
     const timeout = new Promise<void>((resolve) => wait.timeout(resolve, MAX_LAYER_WAIT_MS));
     // Only while the shot waits for a layer is it cancelled with the shot.
     const cancelling = new AbortController();
     wait.listen(signal, 'abort', () => cancelling.abort());
+    const stop = new Promise<void>((resolve) => wait.listen(signal, 'abort', () => resolve()));
+    await Promise.race([this.#exitContextModeFor(states), timeout, stop]);
     const starting: Promise<void>[] = [];
     for (const entry of this.#registered(states).sort(anchorsFirst)) {
       if (signal.aborted) break;

@@ -1,6 +1,7 @@
 import { messageOf } from '../../../contract/messageOf.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { raceWithAbort } from '../../lib/abort.ts';
 import { NewestRequest } from '../../lib/newestRequest.ts';
 import type { SceneRecord, SceneShot } from '../document/sceneProject.ts';
 import type { InteractionsPanel } from '../packs/interactionsPanel.ts';
@@ -132,8 +133,13 @@ export class ScenePlayback {
     this.parts.reporter.publishLists();
   }
 
+  /** A stop doesn't wait for a map whose host stays silent. */
   async applyVisual(shot: SceneShot, signal: AbortSignal): Promise<void> {
-    await this.parts.shell.applyVisualState(this.timeline.visualState(shot), { isCurrent: () => !signal.aborted });
+    const isCurrent = () => !signal.aborted;
+    const applying = this.parts.shell.applyVisualState(this.timeline.visualState(shot), { isCurrent });
+    await raceWithAbort(applying, signal).catch((error) => {
+      if (isCurrent()) throw error;
+    });
   }
 
   async applyDataPacks(scene: SceneRecord, shot: SceneShot, signal: AbortSignal): Promise<boolean> {

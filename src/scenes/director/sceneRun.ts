@@ -62,7 +62,7 @@ export async function runScene(
     reporter.setStatus(`Error: ${message || 'run failed'}`);
     reporter.logRunEvent('scene_run_error', { message: message || 'unknown error' });
   } finally {
-    finishRun(playback, run, preview);
+    finishRun(playback, run);
   }
 }
 
@@ -89,6 +89,11 @@ function beginRun(
   if (preview) {
     reporter.set('playbackActive', true);
     shell.setRecordingMode(true, { hidePanels: true, hudMode: 'full', safeFrame: '16:9' });
+    // A stop gives the page back at once, whatever the shot still waits for.
+    run.signal.addEventListener('abort', () => {
+      shell.setRecordingMode(false);
+      reporter.set('playbackActive', false);
+    });
   }
   reporter.publish({ type: 'buttons-changed', running: true });
   playback.clock.startRunProgress(estimatedDurationSec);
@@ -96,9 +101,9 @@ function beginRun(
   reporter.set('keyboardEnabled', true);
 }
 
-function finishRun(playback: ScenePlayback, run: AbortController, preview: boolean): void {
+function finishRun(playback: ScenePlayback, run: AbortController): void {
   const { clock, layers, parts } = playback;
-  const { reporter, shell, store } = parts;
+  const { reporter, store } = parts;
   const wasCancelled = run.signal.aborted;
   layers.stopMedia();
   clock.finish();
@@ -106,10 +111,6 @@ function finishRun(playback: ScenePlayback, run: AbortController, preview: boole
   // The packs of the last shot were loaded under this signal, and go with it.
   run.abort();
   playback.cancelTravel();
-  if (preview) {
-    shell.setRecordingMode(false);
-    reporter.set('playbackActive', false);
-  }
   reporter.set('runtime', '');
   reporter.lastRunJson = JSON.stringify(
     { ...reporter.activeRun, endedAt: new Date().toISOString(), wasCancelled },
