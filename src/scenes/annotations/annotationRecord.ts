@@ -66,11 +66,15 @@ export function outlineOf({
   return { ring, polygons, footprintKind, buildingHeight, synthesized };
 }
 
-/** Whether both stand for the same thing, whatever their looks. */
-export function isDuplicate(a: AnnotationRecord, b: AnnotationRecord): boolean {
-  if (a.type !== b.type || !isSamePlace(a.anchor, b.anchor)) return false;
-  if (a.type === 'arrow') return isSamePlace(a.to!, b.to!);
-  if (a.type === 'route') return a.mode === b.mode && pairsUp(a.path!, b.path!, isSamePlace);
+/**
+ * Whether both stand for the same thing, whatever their looks. A place that is asked for twice may be found a few steps
+ * away; what is drawn by hand lies where the user wants it, also close beside another mark.
+ */
+export function isDuplicate(a: AnnotationRecord, b: AnnotationRecord, { isByHand = false } = {}): boolean {
+  const isSame = (p: MarkPoint, q: MarkPoint) => isSamePlace(p, q, isByHand ? SAME_VERTEX_DEG : SAME_PLACE_DEG);
+  if (a.type !== b.type || !isSame(a.anchor, b.anchor)) return false;
+  if (a.type === 'arrow') return isSame(a.to!, b.to!);
+  if (a.type === 'route') return a.mode === b.mode && pairsUp(a.path!, b.path!, isSame);
   if (a.type !== 'area') return hasSameLabel(a, b);
   const isSameRequest = a.targetKey !== null && a.targetKey === b.targetKey && a.intentKey === b.intentKey;
   return a.pendingOutline || b.pendingOutline ? isSameRequest : hasSameOutline(a, b);
@@ -149,8 +153,8 @@ function measureText({ anchor, to, route, ring, source }: Resolution): string | 
   return `${distance} · ${Math.max(1, Math.round(durationS / 60))} min ${TRAVEL_WORDS[mode]}`;
 }
 
-function isSamePlace(a: MarkPoint, b: MarkPoint): boolean {
-  return Math.abs(a.lon - b.lon) <= SAME_PLACE_DEG && Math.abs(a.lat - b.lat) <= SAME_PLACE_DEG;
+function isSamePlace(a: MarkPoint, b: MarkPoint, toleranceDeg = SAME_PLACE_DEG): boolean {
+  return Math.abs(a.lon - b.lon) <= toleranceDeg && Math.abs(a.lat - b.lat) <= toleranceDeg;
 }
 
 function pairsUp<T>(a: readonly T[], b: readonly T[], isSame: (a: T, b: T) => boolean): boolean {

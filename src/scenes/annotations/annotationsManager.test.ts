@@ -118,6 +118,14 @@ test('a repeated mark is refreshed or restyled, and a failed restyling keeps the
   expect([...drawn]).toEqual(manager.list());
 });
 
+test('marks drawn by hand may lie side by side', async () => {
+  const { manager } = openBoard();
+  const line = (lat: number) => ({ type: 'line', path: [0, 0.002].map((lon) => ({ lon, lat })) });
+  const drawn = [pin(0), pin(0.0003), pin(0.0003, { color: 'red' }), line(0), line(0.0002)];
+  await manager.annotate(drawn.map((spec) => ({ ...spec, manual: true })));
+  expect(manager.list().map(({ id }) => id)).toEqual(['anno-1', 'anno-3', 'anno-4', 'anno-5']);
+});
+
 test('the board holds 120 marks, and clearing it cancels a call under way', async () => {
   const { manager, drawn } = openBoard();
   expect(await manager.annotate(Array.from({ length: 121 }, (_, index) => pin(index)))).toMatchObject({

@@ -141,7 +141,8 @@ export class AnnotationsManager {
   /** Adds a mark, or restyles or refreshes the one that stands for the same thing. */
   #place(spec: AnnotationSpec, found: Resolution, persist: boolean): AnnotationSuccess {
     const record = buildRecord(spec, found, { id: `anno-${++this.#lastId}`, now: performance.now(), persist });
-    const held = this.list().find((other) => isDuplicate(other, record));
+    const isByHand = found.source === 'manual';
+    const held = this.list().find((other) => isDuplicate(other, record, { isByHand }));
     if (held && held.color === record.color && hasSameLabel(held, record)) {
       Object.assign(held, { createdAt: record.createdAt, ttlMs: record.ttlMs, expiring: false, fadeStart: null });
       if (!held.ring) this.#startOutline(held, found);
