@@ -112,7 +112,7 @@ export class DrawTool {
     const next = this.#session;
     const complain = (text: string) => next === this.#session && showHint(text);
     try {
-      const result = await this.#options.annotations.annotate([spec], { persist: true, flyTo: false });
+      const result = await this.#options.annotations.annotate([spec], { persist: true, keepCamera: true });
       if (result.drawn === 0) complain('That shape could not be placed.');
       return result;
     } catch (error) {
