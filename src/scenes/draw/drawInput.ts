@@ -80,6 +80,8 @@ export function bindDrawKeys(
   { finish, undo, cancel }: DrawKeyActions,
 ): void {
   const onKey = (event: KeyboardEvent) => {
+    // A film hides the tool, and its Escape stops the film.
+    if (document.body.classList.contains('scene-playback-mode')) return;
     const source = event.target instanceof HTMLElement ? event.target : document.body;
     const isInLabel = source === labelField;
     if (!isInLabel && (source.isContentEditable || source.closest('input, textarea, dialog'))) return;
