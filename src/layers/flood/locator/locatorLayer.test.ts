@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { freeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { createTestFlood, pass, testPack, useFrameClock } from '../testing/testFlood.ts';
 import type { BoundaryResolver } from './locatorLayer.ts';
 
@@ -48,12 +49,14 @@ test.each([
   { name: 'a shot closes in and drifts', preview: false, cancelAtSec: 9, flights: 2, shown: 1 },
   { name: 'cancelled before the flight, it stays hidden', preview: false, cancelAtSec: 0.2, flights: 0, shown: 0 },
   { name: 'cancelled in flight, it stays', preview: false, cancelAtSec: 2, flights: 1, shown: 1 },
-])('the trigger record: $name', async ({ preview, cancelAtSec, flights, shown }) => {
+  { name: 'who goes elsewhere is left there', preview: false, cancelAtSec: 0.2, isFreed: true, flights: 0, shown: 0 },
+])('the trigger record: $name', async ({ preview, cancelAtSec, isFreed, flights, shown }) => {
   const { locator, viewer, camera, readable } = open();
   locator.setParams({ presentation: 'bhote-koshi-trigger-record', preview });
   await locator.enable(viewer, undefined);
   await pass(cancelAtSec);
-  locator.cancelSceneMotion();
+  if (isFreed) freeCamera();
+  else locator.cancelSceneMotion();
   await pass(9);
   expect([camera.flyTo.mock.calls.length, readable().length]).toEqual([flights, shown]);
 });

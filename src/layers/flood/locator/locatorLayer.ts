@@ -111,7 +111,7 @@ export function createBhoteKoshiLocatorLayer({
     pulse();
   }
 
-  function addMarks(marks: LocatorMarks, { scene }: GlobeViewer) {
+  function addMarks(marks: LocatorMarks, viewer: GlobeViewer) {
     const startAt = moment ? 0 : now();
     switch (presentation) {
       case 'nepal-context':
@@ -128,7 +128,7 @@ export function createBhoteKoshiLocatorLayer({
         marks.addFloodPath(startAt - PATH_TOTAL_MS);
         marks.addTriggerRecord(() => revealAt);
         if (isPreview || moment) return;
-        cancelApproach = startTriggerApproach(scene, () => {
+        cancelApproach = startTriggerApproach(viewer, () => {
           revealAt = performance.now();
         });
         return;

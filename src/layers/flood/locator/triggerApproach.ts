@@ -1,8 +1,10 @@
-import { Cartesian3, EasingFunction, type Scene } from '@cesium/engine';
+import { Cartesian3, EasingFunction } from '@cesium/engine';
 import { radians } from '../../../../contract/geo.ts';
 import type { CameraPose } from '../../../engine/cameraPose.ts';
 import { isCameraFlying } from '../../../engine/cameraState.ts';
+import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { takeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { clamp01, mix } from '../easing.ts';
 
 const WAIT_FOR_SHOT_MS = 500;
@@ -45,17 +47,18 @@ export function approachPoseAt(from: CameraPose, elapsedSec: number): CameraPose
 }
 
 /**
- * Waits for the shot's own flight, then closes in on the landslide and drifts past it. Returns a function that cancels
- * it.
+ * Waits for the shot's own flight, then closes in on the landslide and drifts past it, unless somebody else moves the
+ * camera first. Returns a function that cancels it.
  */
-export function startTriggerApproach(scene: Scene, onSetOut: () => void): () => void {
-  const { camera } = scene;
+export function startTriggerApproach(viewer: GlobeViewer, onSetOut: () => void): () => void {
+  const { camera, scene } = viewer;
   const armed = new Lifetime();
   let isFlying = false;
 
   function fly({ lat, lon, headingDeg, durationSec, easing }: typeof TRIGGER_APPROACH_POSE, next?: () => void): void {
     const land = () => {
       isFlying = false;
+      armed.destroy();
     };
     isFlying = true;
     camera.flyTo({
@@ -74,9 +77,12 @@ export function startTriggerApproach(scene: Scene, onSetOut: () => void): () => 
     fly(TRIGGER_APPROACH_POSE, () => fly(TRIGGER_DRIFT_POSE));
   }
 
-  armed.timeout(setOutWhenFree, WAIT_FOR_SHOT_MS);
-  return () => {
+  function cancel(): void {
     armed.destroy();
     if (isFlying) camera.cancelFlight();
-  };
+  }
+
+  armed.add(takeCamera(viewer, cancel));
+  armed.timeout(setOutWhenFree, WAIT_FOR_SHOT_MS);
+  return cancel;
 }
