@@ -77,12 +77,14 @@ export class MissionCamera {
     });
   }
 
-  /** From above the pad, far enough for all of a projected orbit. */
+  /** From above the pad, far enough for all of a projected orbit, if the user can zoom out so far. */
   focusMission({ site, flight }: Mission): void {
+    const { maximumZoomDistance } = this.#viewer.scene.screenSpaceCameraController;
     const { vertical, horizontal } = this.#fieldOfView();
     const projected = flight && !flight.track ? flight.orbitPath : [];
     const reachM = Math.max(0, ...projected.map((point) => Cartesian3.distance(site, point)));
-    const rangeM = Math.max(MISSION_RANGE_M, reachM / Math.max(Math.sin(0.31 * Math.min(vertical, horizontal)), 0.1));
+    const wholeM = reachM / Math.max(Math.sin(0.31 * Math.min(vertical, horizontal)), 0.1);
+    const rangeM = clamp(wholeM, MISSION_RANGE_M, maximumZoomDistance);
     this.#flyTo(site, STRAIGHT_DOWN, rangeM, { duration: 1.1 });
   }
 
