@@ -64,7 +64,7 @@ export class CctvRecords {
 
   /** Cameras that are known already keep their records, unsaved calibrations included. */
   #adopt(cameras: readonly CctvCamera[]): void {
-    const { state, icons, calibrations } = this.#parts;
+    const { state, icons, calibrations, selection } = this.#parts;
     const before = state.recordById;
     calibrations.applyStored(cameras);
     state.records = cameras.map((camera) => before.get(camera.id) ?? this.#createRecord(camera));
@@ -74,8 +74,8 @@ export class CctvRecords {
       state.recordById.get(id)!.viewshedHue = viewshedHueForIndex(index);
     }
     if (state.active ? !state.holds(state.active) : before.size === 0) {
-      state.active = state.records[0]!;
-      state.activeChosen = false;
+      Object.assign(state, { active: null, activeChosen: false });
+      selection.beginAtNearest();
     }
   }
 
