@@ -71,10 +71,10 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
   }
 
   async function reloadCatalog(viewer: GlobeViewer, lifetime: Lifetime): Promise<void> {
-    const before = state.records.length;
+    const before = state.records;
     await records.load(lifetime.signal).catch(() => {}); // switched off meanwhile
     if (lifetime.destroyed) return;
-    if (state.records.length === before) coverage.refreshCoverageStyles();
+    if (state.records === before) coverage.refreshCoverageStyles();
     else showCatalog(viewer, lifetime);
     cards.refreshAmbientCards();
     presenter.notifyListeners();

@@ -30,3 +30,22 @@ test('after an outage the nearest camera takes the place of a built-in one', asy
   await load();
   expect(state.active!.camera.id).toBe('near');
 });
+
+test('while an operator stays silent, the list is asked for less and less often, and stays the same', async () => {
+  vi.useFakeTimers();
+  const { state, records, getCatalog, load } = open();
+  getCatalog.mockImplementation(async () => ({ sources: [{ id: 'a', lat: 0, lon: 0 }], missingProviders: ['B'] }));
+  await load();
+  const first = state.records;
+  const waits: number[] = [];
+  for (let minutes = 1; waits.length < 6; minutes++) {
+    vi.advanceTimersByTime(60_000);
+    if (!records.isReloadDue) continue;
+    await load();
+    waits.push(minutes);
+    minutes = 0;
+  }
+  expect(waits).toEqual([1, 2, 4, 8, 16, 16]);
+  expect(state.records).toBe(first);
+  vi.useRealTimers();
+});

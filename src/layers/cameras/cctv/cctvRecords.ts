@@ -8,12 +8,15 @@ import type { CctvCamera } from './model/pose.ts';
 const HEALTH_SYNC_INTERVAL_MS = 7000;
 /** How soon a list that failed, or lacks an operator, is asked for again. */
 const CATALOG_RETRY_MS = 60_000;
+/** The list is long: while an operator stays silent, each wait is twice as long as the one before, up to this. */
+const MAX_CATALOG_RETRY_MS = 16 * CATALOG_RETRY_MS;
 
 /** Keeps the layer's records and their health in step with the server. */
 export class CctvRecords {
   readonly #parts: CctvParts;
   #missingProviders: readonly string[] = [];
   #lastCatalogAt = 0;
+  #catalogRetryMs = CATALOG_RETRY_MS;
   #lastHealthSyncAt = 0;
 
   constructor(parts: CctvParts) {
@@ -26,12 +29,13 @@ export class CctvRecords {
 
   get isReloadDue(): boolean {
     const isIncomplete = this.#parts.state.error !== null || this.#missingProviders.length > 0;
-    return isIncomplete && Date.now() - this.#lastCatalogAt >= CATALOG_RETRY_MS;
+    return isIncomplete && Date.now() - this.#lastCatalogAt >= this.#catalogRetryMs;
   }
 
   /** The next switching-on waits for no interval. */
   forgetAttempts(): void {
     this.#lastCatalogAt = this.#lastHealthSyncAt = 0;
+    this.#catalogRetryMs = CATALOG_RETRY_MS;
   }
 
   /** Fails only when cancelled. Without a list from the server, the built-in cameras stand in. */
@@ -43,11 +47,16 @@ export class CctvRecords {
       const { sources, missingProviders = [] } = await source.getCatalog({ signal });
       signal.throwIfAborted();
       cameras = buildCatalogFromSources(sources);
+      const isStillIncomplete = this.#missingProviders.length > 0 && missingProviders.length > 0;
+      this.#catalogRetryMs = isStillIncomplete
+        ? Math.min(2 * this.#catalogRetryMs, MAX_CATALOG_RETRY_MS)
+        : CATALOG_RETRY_MS;
       this.#missingProviders = missingProviders;
       state.error = null;
     } catch (error) {
       signal.throwIfAborted();
       state.error = messageOf(error);
+      this.#catalogRetryMs = CATALOG_RETRY_MS;
       if (state.records.length > 0) return;
       cameras = [];
     }
@@ -67,7 +76,9 @@ export class CctvRecords {
     const { state, icons, calibrations, selection } = this.#parts;
     const before = state.recordById;
     calibrations.applyStored(cameras);
-    state.records = cameras.map((camera) => before.get(camera.id) ?? this.#createRecord(camera));
+    const records = cameras.map((camera) => before.get(camera.id) ?? this.#createRecord(camera));
+    if (records.length === before.size && records.every((record, index) => record === state.records[index])) return;
+    state.records = records;
     state.recordById = new Map(state.records.map((record) => [record.camera.id, record]));
     for (const record of before.values()) if (!state.holds(record)) icons.remove(record);
     for (const [index, id] of [...state.recordById.keys()].sort().entries()) {
