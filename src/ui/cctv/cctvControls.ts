@@ -140,7 +140,8 @@ export class CctvControls {
 
     this.#syncChip.show(on ? state.loading : null);
     const power = cctvElement('enable-btn');
-    showSwitch(power, on ? 'CCTV ON' : 'CCTV OFF', on, true);
+    showSwitch(power, on ? 'CCTV ON' : state.starting ? 'ENABLING' : 'CCTV OFF', on, true);
+    power.ariaBusy = String(state.starting);
     power.classList.toggle('primary', !on);
     this.#renderCameraList(state);
     for (const name of ['nearest', 'prev', 'next']) cctvElement(`${name}-btn`).disabled = !on || count === 0;

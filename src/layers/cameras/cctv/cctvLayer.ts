@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../contract/values.ts';
-import type { DataLayer, LayerParams, LifecycleOptions } from '../../../data/dataLayer.ts';
+import type { DataLayer, LayerParams, LifecycleOptions, LifecyclePresentation } from '../../../data/dataLayer.ts';
 import {
   type DetectableObject,
   type DetectionRequest,
@@ -171,6 +171,11 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
       coverage.detach(viewer);
       presenter.clear();
       Object.assign(state, new CctvState());
+    },
+
+    setLifecyclePresentation({ lifecycleState }: LifecyclePresentation) {
+      state.starting = lifecycleState === 'enabling';
+      presenter.notifyListeners();
     },
 
     /** False when a calibration could not be stored. Values of the wrong type are ignored. */

@@ -53,6 +53,8 @@ export class CctvState {
   /** False while the active camera is only the first of the list. */
   activeChosen = false;
   enabled = false;
+  /** It is being switched on, which takes a while with so many cameras. */
+  starting = false;
   coverageMode: CoverageMode = 'on';
   showProjection = true;
   calibrationMode = false;

@@ -71,6 +71,8 @@ function buildUiState(parts: CctvParts, cameraList: readonly CctvListEntry[]) {
   let cameras: CctvCameraState[] | undefined;
   return {
     ...{ enabled, coverageMode, showProjection, calibrationMode, autoHop, autoHopSuspended, autoHopSec },
+    /** It comes on, and shows nothing yet. */
+    starting: state.starting && !enabled,
     showCoverage: coverageMode !== 'off',
     count: records.length,
     lastUpdate: state.lastUpdate,
