@@ -5,6 +5,7 @@ import {
   Color,
   ColorGeometryInstanceAttribute,
   GeometryInstance,
+  HeightReference,
   Material,
   MaterialAppearance,
   PerInstanceColorAppearance,
@@ -22,6 +23,8 @@ import type { DataPackFormat, FeatureTarget } from '../document/sceneProject.ts'
 import type { PackAdapter, PackInput } from './dataPackLoader.ts';
 import { checkPackFile, MAX_IMAGE_SIDE_PX, type PackPosition, readPackGeoJson } from './packFiles.ts';
 import { type FeatureTargets, PackHandle } from './packHandle.ts';
+
+const FILL = Color.CYAN.withAlpha(0.35);
 
 /** One adapter for each format. A pack that fails half-way leaves nothing behind. */
 export function createPackAdapters(viewer: GlobeViewer, targets: FeatureTargets): Record<DataPackFormat, PackAdapter> {
@@ -53,10 +56,17 @@ function showGeoJson({ pack, asset }: PackInput, handle: PackHandle): void {
   const polygons: GeometryInstance[] = [];
   for (const { id, type, coordinates } of readPackGeoJson(asset.bytes)) {
     const target = { packId: pack.id, featureId: id };
+    const name = `${pack.id} / ${id}`;
     let pickId: object = target;
     if (type === 'Point') {
-      const point = { pixelSize: 12, color: Color.CYAN, outlineColor: Color.BLACK, outlineWidth: 2 };
-      pickId = handle.add({ name: `${pack.id} / ${id}`, position: toCartesian(coordinates), point });
+      const heightReference = hasHeight(coordinates) ? HeightReference.NONE : HeightReference.CLAMP_TO_GROUND;
+      const point = { pixelSize: 12, color: Color.CYAN, outlineColor: Color.BLACK, outlineWidth: 2, heightReference };
+      pickId = handle.add({ name, position: toCartesian(coordinates), point });
+    } else if (type === 'LineString' && !coordinates.some(hasHeight)) {
+      const positions = coordinates.map(toCartesian);
+      pickId = handle.add({ name, polyline: { positions, width: 4, material: Color.CYAN, clampToGround: true } });
+    } else if (type === 'Polygon' && !coordinates.flat().some(hasHeight)) {
+      pickId = handle.add({ name, polygon: { hierarchy: hierarchyOf(coordinates), material: FILL } });
     } else if (type === 'LineString') {
       lines ??= handle.primitive(new PolylineCollection());
       const material = Material.fromType(Material.ColorType, { color: Color.CYAN });
@@ -72,18 +82,22 @@ function showGeoJson({ pack, asset }: PackInput, handle: PackHandle): void {
 }
 
 function polygonInstance(id: FeatureTarget, rings: PackPosition[][]): GeometryInstance {
-  const [outline, ...holes] = rings.map((ring) => ring.map(toCartesian));
   const geometry = new PolygonGeometry({
-    polygonHierarchy: new PolygonHierarchy(
-      outline,
-      holes.map((hole) => new PolygonHierarchy(hole)),
-    ),
+    polygonHierarchy: hierarchyOf(rings),
     perPositionHeight: true,
     arcType: ArcType.GEODESIC,
     vertexFormat: PerInstanceColorAppearance.FLAT_VERTEX_FORMAT,
   });
-  const color = ColorGeometryInstanceAttribute.fromColor(Color.CYAN.withAlpha(0.35));
+  const color = ColorGeometryInstanceAttribute.fromColor(FILL);
   return new GeometryInstance({ id, geometry, attributes: { color } });
+}
+
+function hierarchyOf(rings: PackPosition[][]): PolygonHierarchy {
+  const [outline, ...holes] = rings.map((ring) => ring.map(toCartesian));
+  return new PolygonHierarchy(
+    outline,
+    holes.map((hole) => new PolygonHierarchy(hole)),
+  );
 }
 
 async function showImage({ pack, asset, signal }: PackInput, handle: PackHandle): Promise<void> {
@@ -117,6 +131,10 @@ function showMedia({ pack, asset, anchors }: PackInput, handle: PackHandle): voi
   });
   const tag = asset.mimeType.startsWith('video/') ? 'video' : 'audio';
   handle.card().append(element(tag, { controls: true, preload: 'none', src: handle.url(asset) }));
+}
+
+function hasHeight([, , height]: PackPosition): boolean {
+  return height !== undefined;
 }
 
 function toCartesian([lon, lat, height]: PackPosition): Cartesian3 {

@@ -4,7 +4,8 @@ import { HEIGHT_RANGE_M } from '../document/checks.ts';
 import { DATA_PACK_LIMITS, type DataPackFormat } from '../document/sceneProject.ts';
 import { GEOJSON_TYPES, MEDIA_TYPES, type SceneAsset } from './assets.ts';
 
-export type PackPosition = [lon: number, lat: number, height: number];
+/** Without a height it lies on the ground. */
+export type PackPosition = readonly [lon: number, lat: number, height?: number];
 
 export type PackFeature = { id: string } & (
   | { type: 'Point'; coordinates: PackPosition }
@@ -50,7 +51,7 @@ export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
     if (!isOnEarth) throw new Error(`Invalid geographic position: ${JSON.stringify(value)?.slice(0, 60)}`);
     if (++positionCount > DATA_PACK_LIMITS.positions)
       throw new Error(`More than ${DATA_PACK_LIMITS.positions} positions`);
-    return [lon, lat, height];
+    return value as PackPosition;
   }
 
   function line(value: unknown, minLength = 2): PackPosition[] {
@@ -60,7 +61,8 @@ export function readPackGeoJson(bytes: Uint8Array): PackFeature[] {
 
   function ring(value: unknown): PackPosition[] {
     const positions = line(value, 4);
-    if (positions[0]!.some((part, index) => part !== positions.at(-1)![index])) throw new Error('Unclosed ring');
+    const [first, last] = [positions[0]!, positions.at(-1)!];
+    if ([0, 1, 2].some((part) => (first[part] ?? 0) !== (last[part] ?? 0))) throw new Error('Unclosed ring');
     return positions;
   }
 
