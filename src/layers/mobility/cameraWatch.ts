@@ -1,7 +1,9 @@
-import { type Camera, Rectangle } from '@cesium/engine';
+import { type Camera, Cartographic } from '@cesium/engine';
 import type { LatLon } from '../../../contract/geo.ts';
+import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { cameraNadir, latLonOf } from '../../engine/inDegrees.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
+import { pickViewMiddle } from '../../engine/viewMiddle.ts';
 import type { Lifetime } from '../../lib/lifetime.ts';
 import { claimCameraSensitivity, releaseCameraSensitivity } from '../../overlay/camera/cameraSensitivity.ts';
 
@@ -23,10 +25,8 @@ export function debounced(on: Lifetime, delayMs: number, work: () => void): () =
   };
 }
 
-/** The middle of what the camera sees of the globe. */
-export function viewCenter(camera: Camera): LatLon {
-  const view = camera.computeViewRectangle();
-  // With much sky in view the engine answers with the whole globe, whose middle lies in the Gulf of Guinea.
-  if (!view || Rectangle.equals(view, Rectangle.MAX_VALUE)) return cameraNadir(camera);
-  return latLonOf(Rectangle.center(view));
+/** The ground in the middle of the picture, or under the camera when that shows the sky. */
+export function viewCenter(viewer: GlobeViewer): LatLon {
+  const middle = pickViewMiddle(viewer);
+  return middle ? latLonOf(Cartographic.fromCartesian(middle)) : cameraNadir(viewer.camera);
 }

@@ -62,6 +62,13 @@ test('the height gate opens at 48 km and closes at 52 km', async () => {
   expect(counts).toEqual([0, 2, 2, 0, 0]);
 });
 
+test('stations stay while the camera tilts until the horizon shows', async () => {
+  const { layer, moveTo } = await setUp();
+  moveTo(...BOULDER, 5_000, -15);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(layer.getStats().count).toBe(2);
+});
+
 test('the row says when no system is near, or the camera is too high for one', async () => {
   const { layer, moveTo } = await setUp({ heightM: 60_000 });
   expect(layer.getStats().statusMessage).toBe('Fly below 48 km to a covered city');

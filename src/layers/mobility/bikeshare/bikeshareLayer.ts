@@ -42,7 +42,7 @@ export function createBikeshareLayer({ source, clicks, markSourcesChanged, ...se
     const runProximityCheck = () => {
       const heightM = camera.positionCartographic.height;
       isGateOpen = isGateOpen ? heightM < BIKESHARE_GATE_CLOSE_M : heightM <= BIKESHARE_GATE_OPEN_M;
-      systems.centerOn(isGateOpen ? viewCenter(camera) : null);
+      systems.centerOn(isGateOpen ? viewCenter(viewer) : null);
       points.place();
     };
     watchCamera(on, camera, 'bikeshare', debounced(on, BIKESHARE_CAMERA_DEBOUNCE_MS, runProximityCheck));

@@ -10,6 +10,7 @@ import {
   type Scene,
   SceneMode,
 } from '@cesium/engine';
+import { radians } from '../../../../contract/geo.ts';
 import { createSurfaceServices } from '../../../app/ground/surfaceServices.ts';
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
@@ -46,9 +47,11 @@ export function createTestViewer() {
   return {
     viewer,
     globe,
-    /** Looks straight down, and tells the camera's listeners. */
-    moveTo(lat: number, lon: number, heightM: number) {
-      camera.setView({ destination: Cartesian3.fromDegrees(lon, lat, heightM), endTransform: Matrix4.IDENTITY });
+    /** Looks straight down, or north, and tells the camera's listeners. */
+    moveTo(lat: number, lon: number, heightM: number, pitchDeg = -90) {
+      const destination = Cartesian3.fromDegrees(lon, lat, heightM);
+      const orientation = { heading: 0, pitch: radians(pitchDeg), roll: 0 };
+      camera.setView({ destination, orientation, endTransform: Matrix4.IDENTITY });
       camera.changed.raiseEvent(1);
     },
   };

@@ -170,7 +170,7 @@ export class TransitSession {
     const { camera } = this.#viewer;
     const gateM = TRANSIT_GATE_M + (this.#isGateOpen ? GATE_HYSTERESIS_M : -GATE_HYSTERESIS_M);
     this.#isGateOpen = camera.positionCartographic.height <= gateM;
-    const { lat, lon } = viewCenter(camera);
+    const { lat, lon } = viewCenter(this.#viewer);
     const kept = transitFeedsNear(lat, lon, FEED_HYSTERESIS_KM).filter(({ id }) => this.fleet.statuses.has(id));
     this.fleet.setActiveFeeds(this.#isGateOpen ? [...new Set([...transitFeedsNear(lat, lon), ...kept])] : []);
     this.#readFloors();
