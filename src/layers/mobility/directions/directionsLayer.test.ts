@@ -1,7 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { pointerOwnership } from '../../../overlay/picking/pointerOwnership.ts';
 import { createDirectionsLayer, type DirectionsLayerOptions } from './directionsLayer.ts';
 
-vi.mock('./routeDrawing.ts', () => ({ drawMarker() {}, RouteDrawing: class {} }));
+vi.mock('./routeDrawing.ts', () => ({
+  drawMarker() {},
+  RouteDrawing: class {
+    selectStep() {}
+  },
+}));
 vi.mock('./routeTour.ts', () => ({
   flyDirectionsRoute(_viewer: unknown, _route: unknown, { onStep }: { onStep(step: number | null): void }) {
     onStep(0);
@@ -29,7 +35,7 @@ async function setUp(getRoute: () => Promise<object>) {
   const layer = createDirectionsLayer({
     source: { getRoute },
     clicks: { listenForGlobeClicks: () => () => {} },
-    pointer: { releasePointer() {} },
+    pointer: pointerOwnership,
     render: { governorRequestRender() {} },
   } as unknown as DirectionsLayerOptions);
   layer.enable({ scene: { canvas: new EventTarget() } } as unknown as Parameters<typeof layer.enable>[0]);
@@ -40,17 +46,22 @@ async function setUp(getRoute: () => Promise<object>) {
   return { layer, chip, press: (name: string) => layer.setParams(chip(name)?.params) };
 }
 
-test('a second press ends the flight, and so does Escape before it closes a panel', async () => {
+test('a second press ends the flight; before it closes a panel, Escape ends a flight or the setting of an end', async () => {
   const { chip, press } = await setUp(async () => ROUTE);
   press('fly');
   expect(chip('fly')?.label).toBe('FLYING');
   press('fly');
   expect(chip('fly')?.label).toBe('FLY');
 
-  press('fly');
-  const key = Object.assign(new Event('keydown', { cancelable: true }), { key: 'Escape' });
-  page.dispatchEvent(key);
-  expect([chip('fly')?.label, key.defaultPrevented]).toEqual(['FLY', true]);
+  for (const [name, label] of [
+    ['fly', 'FLY'],
+    ['set-a', 'A ✓'],
+  ] as const) {
+    press(name);
+    const key = Object.assign(new Event('keydown', { cancelable: true }), { key: 'Escape' });
+    page.dispatchEvent(key);
+    expect([chip(name)?.label, key.defaultPrevented]).toEqual([label, true]);
+  }
 });
 
 test('after a failure a press on the chosen mode asks again', async () => {

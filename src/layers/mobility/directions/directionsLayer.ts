@@ -183,20 +183,16 @@ export function createDirectionsLayer({ source, clicks, pointer, ...services }: 
         onOtherClick: deselect,
       }),
     );
-    on.listen(
-      document,
-      'keydown',
-      ({ key }) => key === 'Escape' && (state.armed ? setParams({ arm: null }) : deselect()),
-    );
+    on.listen(document, 'keydown', ({ key }) => key === 'Escape' && deselect());
     // Heard before the panel that holds the focus, which would close and keep the key to itself.
     on.listen(
       document,
       'keydown',
       (event) => {
-        if (event.key !== 'Escape' || !stopFlight) return;
+        if (event.key !== 'Escape' || !(stopFlight || state.armed)) return;
         event.preventDefault();
         event.stopImmediatePropagation();
-        setParams({ fly: false });
+        setParams(stopFlight ? { fly: false } : { arm: null });
       },
       { capture: true },
     );
