@@ -52,7 +52,8 @@ export const transit: Feed = ({ settings, upstream, now }) => {
         const feed = transitFeedById(segments.feed!);
         if (!feed) throw new HttpError(404, 'There is no such transit feed.');
         const { value, confirmedAt } = await getSnapshot(feed).catch(withRetryDelay);
-        return packedResponse(request, value, { headers: { 'x-transit-contact': String(confirmedAt) } });
+        const headers = { 'x-transit-contact': String(confirmedAt), 'x-feed-age-ms': String(now() - confirmedAt) };
+        return packedResponse(request, value, { headers });
       },
     },
     {

@@ -5,28 +5,30 @@ import { createTransitSource } from './transitSource.ts';
 import { transitStats } from './transitStats.ts';
 import { transitCardText } from './transitTexts.ts';
 
-function setUp() {
+function setUp(deviceLeadS = 0) {
   let now = 1_800_000_000_000;
+  const clocks = { wall: () => now + deviceLeadS * 1000 - clocks.leadMs, mono: () => now, leadMs: 0 };
   let answer = () => Response.json({ fetchedAt: now, vehicles: [] });
   const ignore = () => {};
   const fleet = new TransitFleet(
     createTransitSource({ fetchImpl: async () => answer() }),
     { onFix: ignore, onRemove: ignore, onSnapshot: ignore, onStatus: ignore, isWatched: () => true },
-    { wall: () => now, mono: () => now },
+    clocks,
   );
   /** A poll, so many seconds after the last; a number stands for a failure with that status. */
   async function poll(seconds: number, vehicles: object[] | number, ageS = 0) {
     now += seconds * 1000;
     const fetchedAt = now - ageS * 1000;
+    const headers = { 'x-transit-contact': `${fetchedAt}`, 'x-feed-age-ms': `${ageS * 1000}` };
     const reports = (rows: object[]) =>
       rows.map((row) => ({ lat: 60.17, lon: 24.94, timestamp: fetchedAt / 1000, ...row }));
     answer = () =>
       typeof vehicles === 'number'
         ? Response.json({ retryInSec: 20 }, { status: vehicles })
-        : Response.json({ fetchedAt, vehicles: reports(vehicles) });
+        : Response.json({ fetchedAt, vehicles: reports(vehicles) }, { headers });
     fleet.setActiveFeeds([transitFeedById('hsl-helsinki')!]);
     await fleet.pollAll();
-    return transitStats(fleet, true, now);
+    return transitStats(fleet, true, clocks.wall());
   }
   return { fleet, poll };
 }
@@ -39,8 +41,8 @@ test('keeps a vehicle through one missed snapshot, and skips bad and old reports
   expect([...fleet.vehicles.keys()]).toEqual(['hsl-helsinki:18/1']);
 });
 
-test('vehicles outlast an outage of five minutes, and no longer', async () => {
-  const { poll } = setUp();
+test.each([0, 600, -600])('vehicles outlast an outage of five minutes, and no longer (clock %i s ahead)', async (s) => {
+  const { poll } = setUp(s);
   await poll(0, [{ id: '18/1' }]);
   expect(await poll(120, 502)).toMatchObject({ count: 1, error: null, degraded: true, coverage: 'HSL 1 (120s old)' });
   expect(await poll(181, 502)).toMatchObject({ count: 0, error: 'HSL feed unavailable', retryInSec: 20 });

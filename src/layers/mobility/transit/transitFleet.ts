@@ -9,6 +9,8 @@ import { type Clocks, TransitVehicle } from './transitVehicle.ts';
 const MAX_VEHICLES = 15_000;
 /** A feed that nobody has reached for so long loses its vehicles. */
 const MAX_FEED_AGE_MS = 300_000;
+/** No answer is waited for any longer. */
+const MAX_ANSWER_MS = 30_000;
 
 export interface TransitFeedStatus {
   readonly feed: TransitFeed;
@@ -119,6 +121,7 @@ export class TransitFleet {
 
   #applySnapshot(status: TransitFeedStatus, snapshot: ReceivedSnapshot): void {
     const { feed } = status;
+    this.#setClock(snapshot);
     const [wallNowMs, monoNowMs] = [this.#clocks.wall(), this.#clocks.mono()];
     const fetchedAt = Math.min(wallNowMs, snapshot.fetchedAt);
     const upstreamAt = Math.max(fetchedAt, Math.min(wallNowMs, snapshot.contactedAt ?? 0));
@@ -144,8 +147,16 @@ export class TransitFleet {
     if (refused > 0) {
       this.#warnOnce('travel', `${feed.id}: ${refused} fix(es) implied impossible travel and were not animated`);
     }
-    this.lastUpdate = Math.max(this.lastUpdate ?? 0, fetchedAt);
+    // The layer's row tells its age by the device's clock.
+    this.lastUpdate = Math.max(this.lastUpdate ?? 0, fetchedAt + this.#clocks.leadMs);
     this.#listener.onSnapshot(feed);
+  }
+
+  /** The device's clock may be wrong. An answer that was long on its way makes it seem ahead, too. */
+  #setClock({ answeredAt }: ReceivedSnapshot): void {
+    if (answeredAt === null) return;
+    const aheadMs = this.#clocks.wall() - answeredAt;
+    if (aheadMs < 0 || aheadMs > MAX_ANSWER_MS) this.#clocks.leadMs += aheadMs;
   }
 
   /** Null when no vehicle is held for the report. */

@@ -10,12 +10,15 @@ import {
   type TransitSnapshot,
 } from '../../../../contract/transit.ts';
 import { fetchJson, goodRows } from '../../../app/sources/fetchJson.ts';
+import { finiteNumberOrNull } from '../../../app/sources/readers.ts';
 
 type Cancellable = { signal?: AbortSignal | null };
 
 export interface ReceivedSnapshot extends TransitSnapshot {
   /** When the server last reached the feed, if it says so. */
   readonly contactedAt: number | null;
+  /** The server's time as it answered, if it says so. */
+  readonly answeredAt: number | null;
   /** The feed failed, and this is the server's last good copy. */
   readonly stale: boolean;
 }
@@ -56,7 +59,9 @@ export function createTransitSource({ fetchImpl }: { fetchImpl?: typeof fetch } 
         },
       });
       const contactedAt = Number.parseInt(headers.get('x-transit-contact') ?? '', 10) || null;
-      return { ...data, contactedAt, stale: headers.get('x-zlm-cache') === 'STALE-ERROR' };
+      const ageMs = finiteNumberOrNull(headers.get('x-feed-age-ms'));
+      const answeredAt = contactedAt && ageMs !== null ? contactedAt + ageMs : null;
+      return { ...data, contactedAt, answeredAt, stale: headers.get('x-zlm-cache') === 'STALE-ERROR' };
     },
 
     /** Strict: one bad epoch or fix refuses the whole answer. */

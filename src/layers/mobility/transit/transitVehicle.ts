@@ -11,11 +11,18 @@ const COURSE_STEP_CAP_S = 0.25;
 
 /** The wall time in milliseconds since 1970, and a time that never jumps. */
 export interface Clocks {
+  /** The server's, by which reports are aged. */
   wall(): number;
   mono(): number;
+  /** How far the device's clock is ahead of the server's. */
+  leadMs: number;
 }
 
-export const REAL_CLOCKS: Clocks = { wall: () => Date.now(), mono: () => performance.now() };
+export const REAL_CLOCKS: Clocks = {
+  wall: () => Date.now() - REAL_CLOCKS.leadMs,
+  mono: () => performance.now(),
+  leadMs: 0,
+};
 
 /** All that is known of one vehicle, apart from how it is drawn. */
 export class TransitVehicle {

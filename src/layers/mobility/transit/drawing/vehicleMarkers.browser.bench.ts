@@ -17,7 +17,7 @@ describe('a frame of 3,000 transit vehicles', () => {
   viewer.camera.setView({ destination: Cartesian3.fromDegrees(-71.03, 42.36, 40_000) });
   const services = createTestServices();
   let now = 60_000;
-  const clocks = { wall: () => now, mono: () => now };
+  const clocks = { wall: () => now, mono: () => now, leadMs: 0 };
   const heights = new TransitHeights(viewer, services.surface);
   const markers = new VehicleMarkers({ ...services, viewer, heights, clocks, on: new Lifetime() });
 
