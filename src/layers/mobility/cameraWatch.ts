@@ -16,15 +16,6 @@ export function watchCamera(on: Lifetime, camera: Camera, owner: string, onChang
   on.add(listenToScene(camera.changed, owner, onChange));
 }
 
-/** Each call of the result puts the work off by the delay. */
-export function debounced(on: Lifetime, delayMs: number, work: () => void): () => void {
-  let timer: number | null = null;
-  return () => {
-    on.cancelTimeout(timer);
-    timer = on.timeout(work, delayMs);
-  };
-}
-
 /** The ground in the middle of the picture, or under the camera when that shows the sky. */
 export function viewCenter(viewer: GlobeViewer): LatLon {
   const middle = pickViewMiddle(viewer);

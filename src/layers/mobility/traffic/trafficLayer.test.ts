@@ -144,6 +144,20 @@ test('loads no roads on the way to another city, and those of the city on arriva
   expect(server.mapRequests).toBeGreaterThan(mapRequests);
 });
 
+test('loads the streets that come into view though the camera never rests', async () => {
+  const { start, until, moveTo, frame } = setUp();
+  start();
+  await until({ lastUpdate: expect.any(Number) });
+  const { roadBounds } = frame();
+  let lon = LON;
+  const moveOn = () => {
+    lon += 0.002;
+    moveTo(LAT, lon, 1_000);
+    return frame().roadBounds;
+  };
+  await expect.poll(moveOn, { interval: 50, timeout: 10_000 }).not.toBe(roadBounds);
+});
+
 test("asks again after a failed status and when keys change; a motorway's flow runs one way", async () => {
   const { layer, server, start, until, moveTo, eventTarget } = setUp();
   server.status = 500;

@@ -4,6 +4,7 @@ import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { cameraNadir } from '../../../engine/inDegrees.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
+import { debounced } from '../../../lib/debounced.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { onWake } from '../../../lib/wake.ts';
 import { watchCamera } from '../cameraWatch.ts';
@@ -20,6 +21,8 @@ import type { TrafficState } from './trafficState.ts';
 
 export const TRAFFIC_MAX_ALTITUDE_M = 8_000;
 const TRAFFIC_VIEW_DEBOUNCE_MS = 320;
+/** While the camera orbits or follows something, and never rests. */
+const TRAFFIC_KEEP_UP_MS = 1_000;
 const FIRST_RETRY_MS = 1_500;
 const LAST_RETRY_MS = 60_000;
 
@@ -55,7 +58,11 @@ export class TrafficSession {
     const surfaces = new RoadSurfaces(scene, frames, options.surface.groundFloor, [this.painter.points]);
     this.#loadOptions = { ...options, scene, frames, surfaces, painter: this.painter };
 
-    watchCamera(on, camera, 'traffic', () => this.#onCameraChanged(TRAFFIC_VIEW_DEBOUNCE_MS));
+    const keepUp = debounced(on, TRAFFIC_KEEP_UP_MS, () => this.#isPaused || this.#loadView({ isMoving: true }));
+    watchCamera(on, camera, 'traffic', () => {
+      this.#onCameraChanged(TRAFFIC_VIEW_DEBOUNCE_MS);
+      keepUp();
+    });
     on.add(listenToScene(camera.moveEnd, 'traffic', () => this.#onCameraChanged(0)));
     // The same roads lie at other heights on another ground.
     let { surface, isReady } = frames;
@@ -110,7 +117,7 @@ export class TrafficSession {
     else if (!this.#isPaused) this.#timer = this.#on.timeout(() => this.#loadView(), delayMs);
   }
 
-  #loadView(): void {
+  #loadView({ isMoving = false } = {}): void {
     const { scene, camera } = this.#viewer;
     if (this.isTooHigh) {
       this.#forgetLoad();
@@ -120,6 +127,8 @@ export class TrafficSession {
     const { lat, lon } = cameraNadir(camera);
     const bounds = viewBoundsOf(scene, this.#loadOptions.surfaces.viewHeightM(lat, lon));
     if (!bounds) return;
+    // On the way only new streets are worth a load, and none is worth ending another.
+    if (isMoving && this.load && (this.load.isFetching || boundsKey(bounds) === boundsKey(this.load.bounds))) return;
     const altitudeM = camera.positionCartographic.height;
     if (this.load && !lacksRoads(this.load) && isSameView(bounds, this.load.bounds)) {
       if (!this.load.isFetching && Math.abs(altitudeM - this.painter.altitudeM) > 100) {

@@ -6,9 +6,10 @@ import type { DetectableObject, DetectionRequest } from '../../../data/layerHook
 import type { LayerServices } from '../../../data/layerServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
+import { debounced } from '../../../lib/debounced.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import type { GlobeClick } from '../../../overlay/picking/globeClicks.ts';
-import { debounced, viewCenter, watchCamera } from '../cameraWatch.ts';
+import { viewCenter, watchCamera } from '../cameraWatch.ts';
 import { styleClassOf } from '../visualStyle.ts';
 import { undistortedPoint } from './distortedPick.ts';
 import { TransitHeights } from './drawing/transitHeights.ts';

@@ -1,16 +1,12 @@
 import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../../engine/sceneEvents.ts';
+import { debounced } from '../../../../lib/debounced.ts';
+import { Lifetime } from '../../../../lib/lifetime.ts';
 
 /** Calls back when the camera has reported no change for a while. Returns a function that unsubscribes. */
 export function onCameraSettled({ camera }: GlobeViewer, delayMs: number, callback: () => void): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const restart = () => {
-    clearTimeout(timer);
-    timer = setTimeout(callback, delayMs);
-  };
-  const removals = [camera.changed, camera.moveEnd].map((event) => listenToScene(event, 'street-level', restart));
-  return () => {
-    clearTimeout(timer);
-    for (const remove of removals) remove();
-  };
+  const on = new Lifetime();
+  const restart = debounced(on, delayMs, callback);
+  for (const event of [camera.changed, camera.moveEnd]) on.add(listenToScene(event, 'street-level', restart));
+  return () => on.destroy();
 }
