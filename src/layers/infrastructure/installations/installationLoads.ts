@@ -1,5 +1,7 @@
 import { messageOf } from '../../../../contract/messageOf.ts';
+import { overlapOf } from '../../../../contract/weather.ts';
 import { isFeatureSourceUnavailable } from '../../../app/serverClient/featureOutcome.ts';
+import type { Bounds } from '../../../app/vectorTiles/tileMaths.ts';
 import type { LoadedArea } from '../../../data/loadedArea.ts';
 import { NewestRequest } from '../../../lib/newestRequest.ts';
 import { type InstallationRecord, installationWithinViewport, mergeNamedPoints } from './installationRecord.ts';
@@ -7,7 +9,6 @@ import { type InstallationsSource, isWideBox, type MappedSites } from './install
 import type { Coverage, LoadArea } from './loadArea.ts';
 import { placeCandidates, searchCircleOf } from './placeCandidates.ts';
 
-const INSTALLATION_LOAD_DEBOUNCE_MS = 180;
 const FIRST_RETRY_MS = 30_000;
 const MAX_RETRY_MS = 240_000;
 const HINT = 'Bases load closer to the ground';
@@ -65,10 +66,14 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
   const request = new NewestRequest();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let retryDelayMs = 0;
-  let scheduledKey = '';
+  let followedKey = '';
+  let loadingBox: Bounds | null = null;
+  /** Of the newest answer. */
+  let shownBox: Bounds | null = null;
 
   function interrupt(): void {
     request.cancel();
+    loadingBox = null;
     clearTimeout(timer);
     state.retryAt = 0;
   }
@@ -83,7 +88,11 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
     }
     const { signal } = request.start();
     const { box } = area;
-    Object.assign(state, { status: 'loading', error: null, hasSearchFailed: false });
+    loadingBox = box;
+    // Behind an aircraft one load follows another, and the row would flicker.
+    const isShown = ['ready', 'stale', 'empty'].includes(state.status) && shareIn(shownBox, box) > 0.9;
+    if (withSearch || !isShown) state.status = 'loading';
+    Object.assign(state, { error: null, hasSearchFailed: false });
     try {
       let answer = await source.getMappedSites(box, { signal });
       if (answer.saturated && !answer.tileSource) answer = await source.getMappedSites(box, { exact: true, signal });
@@ -104,6 +113,7 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
     } catch (error) {
       if (!signal.aborted) fail(error);
     }
+    if (!signal.aborted) loadingBox = null;
   }
 
   function apply({ box, coverage }: LoadArea, answer: MappedSites, list: readonly InstallationRecord[]): void {
@@ -114,6 +124,7 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
       answer.saturated && 'Too many mapped sites in view to list them all',
     ];
     retryDelayMs = 0;
+    shownBox = box;
     const loadedArea = { parts: answer.wide || answer.saturated ? [] : [box], hint: HINT };
     Object.assign(state, { records, answer, coverage, loadedArea, lastUpdate: Date.now(), failureReason: null });
     state.status = records.length === 0 ? 'empty' : isStale ? 'stale' : 'ready';
@@ -140,24 +151,35 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
   return {
     state: state as Readonly<InstallationState>,
     load,
-    /** Loads in a moment, unless the same was asked for last time. A wide view can turn while its box stays. */
-    schedule(pose: string): void {
+    /**
+     * Loads, unless the same was asked for last time. A wide view can turn while its box stays. False while this must wait
+     * for the load that runs: a camera that orbits or follows something would end each one before its answer came.
+     */
+    follow(pose: string): boolean {
       const { box, coverage } = getArea() ?? {};
       const sides = box ? Object.values(box).map((side) => side.toFixed(6)) : 'wide';
       const key = `${coverage?.kind}:${sides}:${box && isWideBox(box) ? pose : ''}`;
-      if (key === scheduledKey && !state.error) return;
-      scheduledKey = key;
-      interrupt();
-      timer = setTimeout(load, INSTALLATION_LOAD_DEBOUNCE_MS);
+      if (key === followedKey && !state.error) return true;
+      if (box && shareIn(loadingBox, box) > 0.5) return false;
+      followedKey = key;
+      void load();
+      return true;
     },
     /** The records stay for the next time. */
     stop(): void {
       interrupt();
       retryDelayMs = 0;
-      scheduledKey = '';
+      followedKey = '';
       Object.assign(state, { status: 'idle', error: null, failureReason: null, coverage: { kind: 'viewport' } });
     },
   };
+}
+
+/** How much of a view lies in the box. */
+function shareIn(box: Bounds | null, view: Bounds): number {
+  const areaOf = ({ south, west, north, east }: Bounds) => (north - south) * (east - west);
+  const shared = box && overlapOf(box, view);
+  return shared ? areaOf(shared) / areaOf(view) : 0;
 }
 
 export function installationStatusMessage(state: Readonly<InstallationState>, count: number, now = Date.now()): string {

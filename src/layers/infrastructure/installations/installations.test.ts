@@ -67,6 +67,18 @@ test('a close view asks again when the answer is full, drops bad rows, and keeps
   expect([loads.state.records[0]!.name, message()]).toEqual(['Fort w4', '2 mapped sites in view']);
 });
 
+test('a camera that never rests lets a load end, unless it has left the place', async () => {
+  const { loads, view } = setUp(() => Response.json({ elements: [] }));
+  const ended = loads.load();
+  const followTo = (west: number) => {
+    view.box = { ...NEAR, west, east: west + 0.1 };
+    return loads.follow('');
+  };
+  expect(followTo(8.02)).toBe(false);
+  await ended;
+  expect([loads.state.status, followTo(8.02), followTo(8.09)]).toEqual(['empty', true, true]);
+});
+
 test('a server without Overpass is asked once, and map tiles serve from then on', async () => {
   const { source, fetchImpl, fetchBounds } = setUp(() => Response.json({ retryable: false }, { status: 503 }));
   await source.getMappedSites(NEAR);

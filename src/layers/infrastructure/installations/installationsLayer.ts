@@ -9,6 +9,7 @@ import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { latLonOf } from '../../../engine/inDegrees.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { pause } from '../../../lib/abort.ts';
+import { debounced } from '../../../lib/debounced.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { claimCameraSensitivity, releaseCameraSensitivity } from '../../../overlay/camera/cameraSensitivity.ts';
 import { flyToFreeView } from '../../../overlay/camera/freeView.ts';
@@ -22,6 +23,7 @@ import type { InstallationsSource } from './installationsSource.ts';
 import { loadArea } from './loadArea.ts';
 import { createNamedMarkers, type NamedMarkers } from './namedMarkers.ts';
 
+const LOAD_DEBOUNCE_MS = 180;
 const CONTEXT_ANCHOR_MOVE_M = 20_000;
 const NEARBY_PREFILTER_SLACK_M = 5_000;
 const GROUND_WAIT_MS = 120;
@@ -58,7 +60,12 @@ export function createInstallationsLayer({
     },
   });
   const { state } = loads;
-  let on: { readonly viewer: GlobeViewer; readonly lifetime: Lifetime; readonly markers: NamedMarkers } | null = null;
+  let on: {
+    readonly viewer: GlobeViewer;
+    readonly lifetime: Lifetime;
+    readonly markers: NamedMarkers;
+    readonly loadSoon: () => void;
+  } | null = null;
   let selectedId: string | null = null;
   /** Where the loads centre; it follows the subject in large steps. */
   let anchor: LatLon | null = null;
@@ -114,12 +121,8 @@ export function createInstallationsLayer({
     renderRecords();
   }
 
-  function scheduleLoad(): void {
-    if (on) loads.schedule(cameraPoseSignature(on.viewer.camera));
-  }
-
   function followCamera(): void {
-    if (!anchor && !isFlyingToSite) scheduleLoad();
+    if (!anchor && !isFlyingToSite) on?.loadSoon();
   }
 
   function flyToSite(viewer: GlobeViewer, record: InstallationRecord): void {
@@ -137,7 +140,11 @@ export function createInstallationsLayer({
     disable();
     const { camera } = viewer;
     const lifetime = new Lifetime();
-    on = { viewer, lifetime, markers: createNamedMarkers(viewer, overlay, positionOf) };
+    const loadSoon = debounced(lifetime, LOAD_DEBOUNCE_MS, () => {
+      const isOnTheWay = isFlyingToSite && !anchor;
+      if (!isOnTheWay && !loads.follow(cameraPoseSignature(camera))) loadSoon();
+    });
+    on = { viewer, lifetime, markers: createNamedMarkers(viewer, overlay, positionOf), loadSoon };
     lifetime.add(on.markers.destroy);
     lifetime.add(showDataSource(viewer, footprints.dataSource, render));
     lifetime.add(() => credits.hideOsmCredit(viewer, ID));
@@ -265,7 +272,7 @@ export function createInstallationsLayer({
           : next === anchor;
       if (stays) return false;
       anchor = next;
-      scheduleLoad();
+      on?.loadSoon();
       return true;
     },
 
