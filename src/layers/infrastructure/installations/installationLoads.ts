@@ -4,10 +4,15 @@ import { isFeatureSourceUnavailable } from '../../../app/serverClient/featureOut
 import type { Bounds } from '../../../app/vectorTiles/tileMaths.ts';
 import type { LoadedArea } from '../../../data/loadedArea.ts';
 import { NewestRequest } from '../../../lib/newestRequest.ts';
-import { type InstallationRecord, installationWithinViewport, mergeNamedPoints } from './installationRecord.ts';
+import {
+  type InstallationRecord,
+  installationWithinViewport,
+  isInBox,
+  mergeNamedPoints,
+} from './installationRecord.ts';
 import { type InstallationsSource, isWideBox, type MappedSites } from './installationsSource.ts';
 import type { Coverage, LoadArea } from './loadArea.ts';
-import { placeCandidates, searchCircleOf } from './placeCandidates.ts';
+import { placeCandidates, searchCircleOf, withoutMapped } from './placeCandidates.ts';
 
 const FIRST_RETRY_MS = 30_000;
 const MAX_RETRY_MS = 240_000;
@@ -70,6 +75,8 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
   let loadingBox: Bounds | null = null;
   /** Of the newest answer. */
   let shownBox: Bounds | null = null;
+  /** By the last place search. */
+  let candidates: readonly InstallationRecord[] = [];
 
   function interrupt(): void {
     request.cancel();
@@ -99,12 +106,12 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
       const inView = ({ wide, records }: MappedSites) =>
         wide ? records : records.filter((record) => installationWithinViewport(record, box));
       const mapped = inView(answer);
-      const search = withSearch
-        ? await source.searchNearby(searchCircleOf(box), { signal }).catch(() => null)
-        : { places: [] };
-      const found = placeCandidates(search?.places ?? [], mapped);
+      const search = withSearch && (await source.searchNearby(searchCircleOf(box), { signal }).catch(() => null));
+      const searched = search ? placeCandidates(search.places) : candidates.filter((place) => isInBox(place, box));
+      const found = withoutMapped(searched, mapped);
       await prepare?.([...mapped, ...found]);
       if (signal.aborted) return;
+      if (search) candidates = searched;
       state.hasSearchFailed = search === null;
       apply(area, answer, [...mapped, ...found]);
       void answer.enrichment?.then(

@@ -59,7 +59,7 @@ export function installationSourceLabel({ sources }: InstallationRecord): string
   return [...new Set(sources.map(({ name }) => name.trim()))].filter(Boolean).join(' + ') || 'Unknown mapped source';
 }
 
-function isInBox({ latitude, longitude }: InstallationRecord, { south, west, north, east }: Bounds): boolean {
+export function isInBox({ latitude, longitude }: InstallationRecord, { south, west, north, east }: Bounds): boolean {
   return latitude >= south && latitude <= north && longitude >= west && longitude <= east;
 }
 

@@ -104,11 +104,14 @@ test('an outage is told, and tried again ever more slowly until the layer stops'
 test.each([
   [{ configured: false, places: [] }, 'Google Places search unavailable; showing mapped sites'],
   [{ places: [{ id: 'a', name: 'Camp', latitude: 50, longitude: 8 }, { id: 'b' }] }, '1 mapped site in view'],
-])('a place search says how it went', async (found, told) => {
+])('a place search says how it went, and what it found stays', async (found, told) => {
   const { loads, message } = setUp((url) => Response.json(url.includes('text-search') ? found : { elements: [] }));
   await loads.load({ withSearch: true });
   expect(message()).toBe(told);
-  expect(loads.state.error).toBeNull(); // the layer itself is well
+  const { error, records } = loads.state;
+  expect(error).toBeNull(); // the layer itself is well
+  await loads.load();
+  expect(loads.state.records).toEqual(records);
 });
 
 test('the box round a subject shrinks towards the poles', () => {

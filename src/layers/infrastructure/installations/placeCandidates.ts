@@ -10,32 +10,33 @@ export function searchCircleOf({ south, west, north, east }: Bounds) {
   return { latitude: (south + north) / 2, longitude: wrapLongitude(west + width / 2), radiusM };
 }
 
-/** The places that aren't mapped already. */
-export function placeCandidates(
-  places: readonly NearbyPlace[],
+export function placeCandidates(places: readonly NearbyPlace[]): InstallationRecord[] {
+  const retrievedAt = new Date().toISOString();
+  return places.map(({ id, name, latitude, longitude, primaryType, types }) => {
+    const isBase = [primaryType, ...types].some((type) => type?.trim().toLowerCase() === 'military_base');
+    return {
+      id: `google:${id}`,
+      kind: isBase ? 'installation' : 'place_candidate',
+      class: isBase ? 'military_land' : 'places_candidate',
+      name,
+      latitude,
+      longitude,
+      footprint: null,
+      primaryType,
+      placeTypes: types,
+      sources: [{ name: 'Google Maps Places', id, retrievedAt }],
+      validation: 'unreviewed',
+      retrievedAt,
+    };
+  });
+}
+
+export function withoutMapped(
+  found: readonly InstallationRecord[],
   mapped: readonly InstallationRecord[],
 ): InstallationRecord[] {
   const known = new Set(mapped.map(keyOf));
-  const retrievedAt = new Date().toISOString();
-  return places
-    .filter((place) => !known.has(keyOf(place)) && known.add(keyOf(place)))
-    .map(({ id, name, latitude, longitude, primaryType, types }) => {
-      const isBase = [primaryType, ...types].some((type) => type?.trim().toLowerCase() === 'military_base');
-      return {
-        id: `google:${id}`,
-        kind: isBase ? 'installation' : 'place_candidate',
-        class: isBase ? 'military_land' : 'places_candidate',
-        name,
-        latitude,
-        longitude,
-        footprint: null,
-        primaryType,
-        placeTypes: types,
-        sources: [{ name: 'Google Maps Places', id, retrievedAt }],
-        validation: 'unreviewed',
-        retrievedAt,
-      };
-    });
+  return found.filter((place) => !known.has(keyOf(place)) && known.add(keyOf(place)));
 }
 
 function keyOf({ name, latitude, longitude }: Pick<NearbyPlace, 'name' | 'latitude' | 'longitude'>): string {
