@@ -1,4 +1,5 @@
 import {
+  BoundingSphere,
   Cartesian3,
   ClassificationType,
   Color,
@@ -7,6 +8,7 @@ import {
   GeometryInstance,
   GroundPolylineGeometry,
   GroundPolylinePrimitive,
+  HeadingPitchRange,
   PolylineColorAppearance,
 } from '@cesium/engine';
 import { type LonLat, radians } from '../../../../contract/geo.ts';
@@ -18,6 +20,7 @@ import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { positionsOf } from '../../../engine/inDegrees.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
+import { flyToFreeView } from '../../../overlay/camera/freeView.ts';
 import { cameraHorizonOccluder } from '../../../overlay/sprites/spritePass.ts';
 import { createMovementGate } from '../movementGate.ts';
 import { createStemField, pixelAngle } from '../stems.ts';
@@ -37,6 +40,7 @@ const CABLES_LAYER_ID = 'telegeography-submarine-cables';
 const CABLE_LABEL_COHORT_LIMIT = 160;
 const CABLE_SWEEP_PROBE_INTERVAL_MS = 2_000;
 const CABLE_SWEEP_MOTION_EPSILON_M = 250;
+const VISIT_HEIGHT_M = 6_500;
 /** The world's cables are 1.5 million km long, and the sea is flat: long pieces will do. */
 const PIECE_M = 50_000;
 
@@ -166,10 +170,10 @@ function routesOf(stems: readonly CableStem[]): GroundPolylinePrimitive | null {
   return new GroundPolylinePrimitive({ geometryInstances, appearance: new PolylineColorAppearance() });
 }
 
-function flyToReference({ camera }: GlobeViewer, [lon, lat]: LonLat): void {
-  camera.flyTo({
-    destination: Cartesian3.fromDegrees(lon, lat, 6_500),
-    orientation: { heading: camera.heading, pitch: radians(-52), roll: 0 },
+function flyToReference(viewer: GlobeViewer, [lon, lat]: LonLat): void {
+  const pitch = radians(-52);
+  flyToFreeView(viewer, new BoundingSphere(Cartesian3.fromDegrees(lon, lat)), {
+    offset: new HeadingPitchRange(viewer.camera.heading, pitch, VISIT_HEIGHT_M / Math.sin(-pitch)),
     duration: 1.35,
     easingFunction: EasingFunction.CUBIC_IN_OUT,
   });
