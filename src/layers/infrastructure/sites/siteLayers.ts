@@ -37,6 +37,7 @@ export function createLocalGeoJsonLinesLayer(id: SiteLayerId, options: SiteLayer
   const sites = new Map<string, Site>();
   const stats = { count: 0, lastUpdate: null as number | null, error: null as string | null, source: 'OpenStreetMap' };
   let on: Lifetime | null = null;
+  /** Null while no sites are shown. */
   let getLodDiagnostics: ReturnType<typeof showSites> | null = null;
 
   function addSite(feature: SiteFeature, index: number): void {
@@ -119,13 +120,17 @@ export function createLocalGeoJsonLinesLayer(id: SiteLayerId, options: SiteLayer
     icon,
     source: 'OpenStreetMap',
     updateInterval: 0,
+    maxRetryInterval: 60_000,
     statsRefreshInterval: 1_000,
 
-    /** Without its pack the layer stays on, empty, and says why. */
-    async enable(viewer) {
+    enable() {
       disable();
-      const lifetime = new Lifetime();
-      on = lifetime;
+      on = new Lifetime();
+    },
+    /** Without its pack the layer stays on, empty, says why, and is soon asked to try again. */
+    async update(viewer) {
+      const lifetime = on;
+      if (!lifetime || getLodDiagnostics) return;
       try {
         const features = await source.getFeatures(id, { signal: lifetime.signal });
         if (lifetime.destroyed) return;
