@@ -30,12 +30,15 @@ export interface WindState extends WindParams {
   reading: WindReading | null;
   loading: boolean;
   preparing: boolean;
+  isTooLow: boolean;
   error: string | null;
   imageError: string | null;
   isOnCanvas: boolean;
   reducedMotion: boolean;
   isInHistory: boolean;
 }
+
+export const TOO_LOW_TEXT = 'Zoom out to see the wind';
 
 /** Such as "2024-09-01 18:00 UTC". */
 export function formatForecastTime(iso: string | undefined): string {
@@ -69,6 +72,7 @@ export function windRowControls(state: WindState): WeatherRowControls & { summar
     error,
     imageError,
     fieldError,
+    state.isTooLow && TOO_LOW_TEXT,
     snapshot?.stale && 'Cached forecast · stale',
   ];
   const info = [

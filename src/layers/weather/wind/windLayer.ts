@@ -7,7 +7,7 @@ import { NewestRequest } from '../../../lib/newestRequest.ts';
 import { LayerLinks } from '../layerLinks.ts';
 import type { WeatherClock } from '../weatherClock.ts';
 import { mapCentre } from '../weatherView.ts';
-import { formatForecastTime, type WindParams, type WindState, windRowControls } from './windCard.ts';
+import { formatForecastTime, TOO_LOW_TEXT, type WindParams, type WindState, windRowControls } from './windCard.ts';
 import { isWindSpeedUnits, type WindSnapshot } from './windField.ts';
 import { showWindInspectionMarker, windReadingAt } from './windReading.ts';
 import { createWindRenderer, type WindRenderer } from './windRenderer.ts';
@@ -106,6 +106,7 @@ export function createWindLayer({ source, clock, createRendering = createWindRen
       reading: inspected && windReadingAt(snapshot, inspected.place, params),
       loading: request.isRunning,
       preparing: drawn?.gpu.ready === false,
+      isTooLow: drawn?.isTooLow ?? false,
       imageError: request.isRunning ? null : (drawn?.imageryError ?? null),
       isOnCanvas: drawn?.renderMode === 'canvas-fallback',
       reducedMotion: drawn?.reducedMotion ?? false,
@@ -125,7 +126,10 @@ export function createWindLayer({ source, clock, createRendering = createWindRen
       const renderer = createRendering({
         viewer,
         getHost: () => links.imageryHost(viewer),
-        onStatusChange: links.notify,
+        onStatusChange() {
+          links.notify();
+          links.dataManager?.refreshLayerStats();
+        },
       });
       renderer.setOptions(params);
       on = { viewer, renderer, unsubscribe: clock?.subscribe(links.notify) };
@@ -146,12 +150,13 @@ export function createWindLayer({ source, clock, createRendering = createWindRen
     getRowControls: () => windRowControls(getState()),
     setRowControlsListener: links.setRowControlsListener,
     getStats() {
-      const { loading, preparing, imageError, model, overlay, paused } = getState();
+      const { loading, preparing, isTooLow, imageError, model, overlay, paused } = getState();
       return {
         count: snapshot?.u.length ?? 0,
         countLabel: 'Forecast',
         lastUpdate: snapshot && Date.parse(snapshot.cycle.runIso),
         loading: loading || preparing,
+        ...(isTooLow && !loading && { status: 'empty', statusMessage: TOO_LOW_TEXT }),
         model: model.toUpperCase(),
         overlay,
         paused,

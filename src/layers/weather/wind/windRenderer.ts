@@ -10,12 +10,15 @@ import { isSameWindField, toWindField, type WindField, type WindOverlay, type Wi
 import { createWindFieldImage, fieldFade, type WindFieldImage } from './windFieldImage.ts';
 import { WindParticles } from './windParticles.ts';
 import { createWindReliefShading } from './windRelief.ts';
-import { createWindStreamlines } from './windStreamlines.ts';
+import { createWindStreamlines, streamlineFade } from './windStreamlines.ts';
 
 export interface WindRendererOptions {
   viewer: GlobeViewer;
   getHost(): ImageryHost;
-  /** The streamlines became ready, the map changed under the colours, or the wish for motion changed. */
+  /**
+   * The streamlines became ready, the camera came too low for them or no longer is, the map changed under the colours, or
+   * the wish for motion changed.
+   */
   onStatusChange(): void;
   createGpuRendering?: typeof createWindStreamlines;
 }
@@ -47,6 +50,7 @@ export function createWindRenderer({
   let paused = false;
   let builtCount = 0;
   let wasReady = false;
+  let isTooLow = false;
   let isFlowInView = false;
   let isFramePending = false;
   let lastFrameMs: number | null = null;
@@ -87,8 +91,9 @@ export function createWindRenderer({
     isFlowInView = particles !== null || streamlines.updateVisibility(camera);
     if (isStill() && particles?.isOutdated) drawParticles(0);
     scheduleFrame();
-    if (wasReady !== streamlines.isReady()) {
-      wasReady = !wasReady;
+    const isLow = !particles && streamlineFade(camera.positionCartographic.height) < 0.5;
+    if (wasReady !== streamlines.isReady() || isTooLow !== isLow) {
+      [wasReady, isTooLow] = [streamlines.isReady(), isLow];
       onStatusChange();
     }
     // The engine takes in finished lines only while it draws.
@@ -181,6 +186,7 @@ export function createWindRenderer({
         paused,
         reducedMotion: motion?.matches ?? false,
         hidden: document.hidden,
+        isTooLow,
         renderMode: particles ? ('canvas-fallback' as const) : ('gpu-streamlines' as const),
         particleCount: particles?.count ?? gpu.pathCount,
         painted: particles?.painted ?? 0,

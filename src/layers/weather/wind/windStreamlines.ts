@@ -26,6 +26,11 @@ const STREAMLINE_HEIGHT_M = 12_000;
 const FADE_FROM_M = 15_000;
 const FADE_TO_M = 60_000;
 
+/** Close to the ground there is nothing to see of the lines. */
+export function streamlineFade(cameraHeightM: number): number {
+  return clamp((cameraHeightM - FADE_FROM_M) / (FADE_TO_M - FADE_FROM_M), 0, 1);
+}
+
 /** The flow as lines that are traced once per forecast. A frame only sets uniforms and hides cells that are out of view. */
 export function createWindStreamlines({ scene }: GlobeViewer) {
   const occluder = createEarthOccluder();
@@ -73,7 +78,7 @@ export function createWindStreamlines({ scene }: GlobeViewer) {
     /** Whether any line can be seen. */
     updateVisibility(camera: Camera): boolean {
       if (!material) return false;
-      const fade = clamp((camera.positionCartographic.height - FADE_FROM_M) / (FADE_TO_M - FADE_FROM_M), 0, 1);
+      const fade = streamlineFade(camera.positionCartographic.height);
       material.uniforms.heightFade = fade;
       occluder.cameraPosition = camera.positionWC;
       const view = camera.frustum.computeCullingVolume(camera.positionWC, camera.directionWC, camera.upWC);
