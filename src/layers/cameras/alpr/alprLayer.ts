@@ -2,6 +2,8 @@ import type { DataLayer } from '../../../data/dataLayer.ts';
 import { type AnalystRecord, wholeLimit } from '../../../data/layerHooks.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
+import { debounced } from '../../../lib/debounced.ts';
+import { Lifetime } from '../../../lib/lifetime.ts';
 import { isFollowingContact } from '../../../overlay/camera/takeCamera.ts';
 import { ALPR_CAMERA_COLOR } from './alprMarker.ts';
 import { ALPR_LAYER_ID, AlprPresentation, type AlprServices } from './alprPresentation.ts';
@@ -9,9 +11,11 @@ import { AlprQuery } from './alprQuery.ts';
 import type { AlprSource } from './alprSource.ts';
 import { viewportBox } from './viewportBox.ts';
 
+const KEEP_UP_MS = 1_000;
+
 /** Licence plate readers as mapped in OpenStreetMap. Never polled: it asks when the view has settled over a city. */
 export function createAlprLayer({ source, ...services }: { source: AlprSource } & AlprServices) {
-  let shown: { viewer: GlobeViewer; presentation: AlprPresentation; stopWatching(): void } | null = null;
+  let shown: { viewer: GlobeViewer; presentation: AlprPresentation; watching: Lifetime } | null = null;
   const query = new AlprQuery({
     source,
     readBox: () => viewportBox(shown!.viewer),
@@ -21,7 +25,7 @@ export function createAlprLayer({ source, ...services }: { source: AlprSource } 
 
   function disable(): void {
     query.stop();
-    shown?.stopWatching();
+    shown?.watching.destroy();
     shown?.presentation.destroy();
     shown = null;
   }
@@ -35,11 +39,14 @@ export function createAlprLayer({ source, ...services }: { source: AlprSource } 
     statsRefreshInterval: 1000,
 
     enable(viewer: GlobeViewer) {
-      shown ??= {
-        viewer,
-        presentation: new AlprPresentation(viewer, source, services),
-        stopWatching: listenToScene(viewer.camera.moveEnd, ALPR_LAYER_ID, () => query.onViewSettled()),
-      };
+      if (shown) return;
+      const watching = new Lifetime();
+      shown = { viewer, presentation: new AlprPresentation(viewer, source, services), watching };
+      const { moveEnd, changed } = viewer.camera;
+      watching.add(listenToScene(moveEnd, ALPR_LAYER_ID, () => query.onViewSettled()));
+      // A camera that follows something never rests.
+      const keepUp = debounced(watching, KEEP_UP_MS, () => query.retryAt > 0 || query.onViewSettled());
+      watching.add(listenToScene(changed, ALPR_LAYER_ID, keepUp));
     },
     update: async () => (shown ? query.run() : undefined),
     disable,
