@@ -51,6 +51,14 @@ test('the reason for which the service hangs up outlasts the line', async () => 
   expect(microphone.isLive).toBe(false);
 });
 
+test('a call that fails is explained by that, not by a relay that was silent before', async () => {
+  const { session, peer, ui } = testVoice();
+  peer.setLocalDescription = async () => void peer.dispatchEvent(new Event('icecandidateerror'));
+  peer.setRemoteDescription = () => Promise.reject(new Error('Bad answer'));
+  await session.start();
+  expect(ui.showStatus).toHaveBeenLastCalledWith('error', expect.stringContaining('Bad answer'));
+});
+
 test.each([false, true])('an error mutes the microphone until it is over (push-to-talk: %s)', async (pushToTalk) => {
   const { session, voice, hear, microphone } = testVoice();
   await session.start({ pushToTalk });

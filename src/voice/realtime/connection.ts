@@ -53,7 +53,7 @@ export class RealtimeConnection {
     } catch (error) {
       const { diagnostics } = this.#voice;
       if (call.destroyed) diagnostics.debugLog('session.start.abandoned', { epoch, currentEpoch: this.#startEpoch });
-      else this.#fail('Realtime connection', error);
+      else this.#voice.fatalError('Realtime connection', error, diagnostics.connectionDiagnostics());
     }
   }
 
