@@ -64,8 +64,8 @@ export function distanceToBoxKm([west, south, east, north]: Bbox, { lat, lon }: 
 }
 
 const MAINLAND_GAP_DEG = 3;
-/** Both halves of Malaysia reach it; Alaska and French Guiana don't. */
-const MAIN_PART_SHARE = 0.5;
+/** The halves of Malaysia and the islands of Micronesia reach it; Alaska and French Guiana don't. */
+const MAIN_PART_SHARE = 0.25;
 
 /** The box of the largest parts and of the parts near them, without far islands and overseas lands. */
 export function mainlandBox(polygons: AdminGeometry['polygons']): Bbox {
