@@ -61,9 +61,9 @@ test.each([
   expect((await fly({ name, lat, lng, viewport, types: [type] })).sides).toEqual(sides);
 });
 
-test('a sea is seen whole, from above', async () => {
-  const sea = { types: ['water'], viewport: placeBox(30, -6, 46, 36) };
-  expect((await fly(sea)).sides).toEqual([-11, 41]);
+test.each(['water', 'island'])('%s is seen whole, from above', async (type) => {
+  const wide = { types: [type], viewport: placeBox(30, -6, 46, 36) };
+  expect((await fly(wide)).sides).toEqual([-11, 41]);
 });
 
 test("a city far from its box's centre is framed around itself", async () => {

@@ -118,8 +118,9 @@ async function flyFramed({
   packs = boundaryPacks,
 }: Search): Promise<SearchAnswer> {
   const { label, lat, lng, types, viewport } = place;
-  // At a slant, nothing would be seen of a sea but water.
-  const plan = mode === 'area-overview' && !types.includes('water') ? regionFramingPlan(viewport) : null;
+  // At a slant, nothing would be seen of a sea but water, and of a large island no coast.
+  const isSeenWhole = types.includes('water') || types.includes('island');
+  const plan = mode === 'area-overview' && !isSeenWhole ? regionFramingPlan(viewport) : null;
   if (plan?.mode === 'swath') {
     if (!mayFly()) return CANCELLED_SEARCH;
     const view = { range: plan.rangeM, pitch: plan.pitchDeg, heading: plan.headingDeg, buildingHeight: 0 };
