@@ -103,7 +103,7 @@ export function refuseUnmet(
     const words = new Set<string>();
     const isSettled = (row: AnalystRow) => {
       const word = String(row[field] ?? '');
-      if (!word || !inScope(row)) return false;
+      if (!word || words.has(word) || !inScope(row)) return false;
       words.add(word);
       const isMet = op === 'eq' ? word.toLowerCase() === wanted : word.toLowerCase().includes(wanted);
       return isMet || words.size > MAX_WORDS;
