@@ -86,7 +86,8 @@ test('a silent AIS service is no empty sea, and type codes are matched by their 
 test('nothing found is "none" only where the source looks', async () => {
   const { call } = createTestCatalog({ '/api/fire-perimeters': { rows: [] } });
   const ask = async (...bbox: number[]) => (await call('get_fire_perimeters', { area: { bbox } })).summary;
-  expect(await ask(-120, 36, -118, 38)).toBe('0 mapped wildfire perimeters in the requested box.');
+  const florida = [-87.64, 24.39, -79.97, 31.01] as const;
+  expect(await ask(...florida)).toBe('0 mapped wildfire perimeters in the requested box.');
   expect(await ask(23, 37, 25, 39)).toContain('known in the United States only');
 });
 

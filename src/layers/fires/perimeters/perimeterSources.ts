@@ -12,13 +12,14 @@ export type FirePerimeterSource = ReturnType<typeof createFirePerimeterSource>;
 export type IncidentIndexSource = ReturnType<typeof createIncidentIndexSource>;
 export type IncidentPublicationSource = ReturnType<typeof createIncidentPublicationSource>;
 
-/** Neighbours lie in the boxes' corners, but none of their states wholly. */
+/** Every state lies wholly in one box, with the sea that geocoders add to it; no state of a neighbour does. */
 export const UNITED_STATES: LoadedArea = {
   parts: [
-    { south: 31.3, west: -124.8, north: 49.4, east: -66.9 },
-    { south: 24.9, west: -106.7, north: 49.4, east: -79.8 },
-    { south: 51, west: -180, north: 71.5, east: -129.9 },
-    { south: 18.5, west: -161, north: 22.5, east: -154.5 },
+    { south: 31.2, west: -124.9, north: 49.5, east: -66.8 },
+    { south: 25.7, west: -106.8, north: 49.5, east: -79.8 },
+    { south: 24.3, west: -87.8, north: 31.1, east: -79.8 },
+    { south: 51, west: 172, north: 71.7, east: -129.9 },
+    { south: 18.5, west: -178.5, north: 28.6, east: -154.5 },
   ],
   hint: 'Fire perimeters are known in the United States only',
 };
