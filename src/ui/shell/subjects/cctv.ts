@@ -48,7 +48,7 @@ export async function toggleCctvEnabled(parts: ShellParts, target?: boolean): Pr
   }
   // While it still goes off, another press switches it on again.
   const isOn = () => manager.isEffectivelyEnabled(CCTV_LAYER_ID);
-  // As among the data layers, a switch that is on its way waits.
+  // But while it still comes on, another press doesn't call it off.
   if (target === undefined && layer.getUIState().starting) return false;
   const wanted = target ?? !isOn();
   if (wanted === isOn()) return true;
