@@ -121,6 +121,12 @@ test.each([
   expect(await ask({ layers: ['ais-live-vessels'], scope })).toMatchObject(result);
 });
 
+test('a region is known where neighbouring boxes hold it only together', async () => {
+  const parts = [0, 5].map((west) => ({ south: -2, west, north: 2, east: west + 5 }));
+  const { ask } = createTestAnalyst({ flights: [] }, { areas: { flights: { parts } } });
+  expect(await ask({ scope: { kind: 'region', name: 'east' } })).toMatchObject({ count: 0, complete: true });
+});
+
 test('a filter by what is known of nearly none is refused, and of some is told', async () => {
   const fleet = (known: number) =>
     Array.from({ length: 40 }, (_, i) => plane(`${i}`, 0, 9000, { routeDestination: i < known ? 'JFK' : null }));

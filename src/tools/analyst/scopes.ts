@@ -102,10 +102,11 @@ async function resolveRegion(
         isInPolygon([row.lon, row.lat], polygon),
     );
   const mainKm2 = Math.max(...pieces.map(({ areaKm2 }) => areaKm2)) * MAIN_PIECE_SHARE;
-  const outlines = pieces
+  const corners = pieces
     .filter(({ areaKm2 }) => areaKm2 >= mainKm2)
-    .map(({ outline }) => outline.map(([lon, lat]) => ({ lat, lon })));
-  const isCoveredBy = (area: LoadedArea) => outlines.every((outline) => holdsOutline(area, outline));
+    .flatMap(({ outline }) => outline.map(([lon, lat]) => ({ lat, lon })));
+  // They lie so close together that the parts which hold them join: no single box holds just the United States.
+  const isCoveredBy = (area: LoadedArea) => corners.every((corner) => holdsOutline(area, [corner]));
   return { ...words(`region:${region.name}`, `over ${region.name}`), contains, isCoveredBy };
 }
 
