@@ -70,6 +70,7 @@ test.each<[string, string, RequestInit, number]>([
   ['a configured name', 'http://globe.example/api/tides/7', {}, 200],
   ['a phone nearby', 'http://192.168.1.5:5180/api/tides/7', {}, 200],
   ['a site that names no address', 'http://0.0.0.0:5180/api/tides/7', {}, 403],
+  ['a site that names this machine in another form', 'http://[::ffff:127.0.0.1]:5180/api/tides/7', {}, 403],
   ['a local program that wants to sign in', '/api/realtime/login', { method: 'POST' }, 403],
   ['the page that wants to sign in', '/api/realtime/login', { method: 'POST', headers: { origin: OWN } }, 204],
 ])('%s', async (_, path, init, status) => {
