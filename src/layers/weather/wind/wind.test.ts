@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { normalizeFeedState } from '../../../data/feedState.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { TEST_WIND_MANIFEST, testWind } from './testing/testWind.ts';
 import { traceStreamlines } from './traceStreamlines.ts';
-import { sampleWindAt, toWindField } from './windField.ts';
+import { sampleWindAt, toWindField, type WindSnapshot } from './windField.ts';
 import { createWindLayer } from './windLayer.ts';
 import { windReadingAt } from './windReading.ts';
 import type { WindRenderer } from './windRenderer.ts';
@@ -44,6 +45,28 @@ test('streamlines run with the wind on both hemispheres, and end at the date lin
   expect(traceStreamlines(toWindField(testWind(() => [0.1, 0])))).toEqual([]);
 });
 
+function openLayer(getSnapshot: (request?: WindRequest) => Promise<WindSnapshot>, diagnostics = {}) {
+  const getDiagnostics = () => ({ gpu: {}, ...diagnostics });
+  const renderer = { rehome() {}, setField() {}, setOptions() {}, clear() {}, getDiagnostics };
+  const layer = createWindLayer({
+    source: { getSnapshot },
+    createRendering: () => renderer as unknown as WindRenderer,
+  });
+  const viewer = {} as GlobeViewer;
+  layer.enable(viewer);
+  return { layer, update: () => layer.update(viewer, { signal: null }) };
+}
+
+test('close to the ground the row says where the wind is, but first that a forecast fails', async () => {
+  const getSnapshot = vi.fn(async () => testWind(() => [5, 0]));
+  const { layer, update } = openLayer(getSnapshot, { isTooLow: true });
+  await update();
+  expect(normalizeFeedState(layer.getStats())).toBe('nominal');
+  getSnapshot.mockRejectedValue(new Error('no answer'));
+  await update();
+  expect(normalizeFeedState(layer.getStats())).toBe('degraded');
+});
+
 test('fetches only when the held forecast lacks what is chosen', async () => {
   const asked: string[] = [];
   const wind = testWind(() => [5, 0]);
@@ -54,14 +77,8 @@ test('fetches only when the held forecast lacks what is chosen', async () => {
       scalar: overlay === 'none' ? undefined : { kind: overlay, units: '', level: '', values: wind.u },
     };
   }
-  const renderer = { rehome() {}, setField() {}, setOptions() {}, clear() {}, getDiagnostics: () => ({ gpu: {} }) };
-  const layer = createWindLayer({
-    source: { getSnapshot },
-    createRendering: () => renderer as unknown as WindRenderer,
-  });
-  const viewer = {} as GlobeViewer;
-  layer.enable(viewer);
-  await layer.update(viewer, { signal: null });
+  const { layer, update } = openLayer(getSnapshot);
+  await update();
   for (const overlay of ['speed', 'temperature', 'none', 'temperature', 'speed']) {
     layer.setParams({ overlay, units: 'knots' });
     await vi.waitUntil(() => !layer.getStats().loading, { interval: 1 });

@@ -151,19 +151,20 @@ export function createWindLayer({ source, clock, createRendering = createWindRen
     setRowControlsListener: links.setRowControlsListener,
     getStats() {
       const { loading, preparing, isTooLow, imageError, model, overlay, paused } = getState();
+      const problem = error ?? (snapshot?.overlay === overlay ? snapshot.scalarError : null) ?? imageError;
       return {
         count: snapshot?.u.length ?? 0,
         countLabel: 'Forecast',
         lastUpdate: snapshot && Date.parse(snapshot.cycle.runIso),
         loading: loading || preparing,
-        ...(isTooLow && !loading && { status: 'empty', statusMessage: TOO_LOW_TEXT }),
+        ...(isTooLow && !loading && !problem && { status: 'empty', statusMessage: TOO_LOW_TEXT }),
         model: model.toUpperCase(),
         overlay,
         paused,
         stale: snapshot?.stale ?? false,
         source: model === 'ifs' ? 'ECMWF IFS' : 'NOAA GFS',
         validTime: formatForecastTime(snapshot?.cycle.validIso),
-        error: error ?? (snapshot?.overlay === overlay ? snapshot.scalarError : null) ?? imageError,
+        error: problem,
       };
     },
     getDiagnostics: () => ({ ...on?.renderer.getDiagnostics() }),
