@@ -72,7 +72,8 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
   let timer: ReturnType<typeof setTimeout> | undefined;
   let retryDelayMs = 0;
   let followedKey = '';
-  let loadingBox: Bounds | null = null;
+  /** Of the load that runs, or has failed and will be repeated. */
+  let askedBox: Bounds | null = null;
   /** Of the newest answer. */
   let shownBox: Bounds | null = null;
   /** By the last place search. */
@@ -80,7 +81,7 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
 
   function interrupt(): void {
     request.cancel();
-    loadingBox = null;
+    askedBox = null;
     clearTimeout(timer);
     state.retryAt = 0;
   }
@@ -95,7 +96,7 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
     }
     const { signal } = request.start();
     const { box } = area;
-    loadingBox = box;
+    askedBox = box;
     // Behind an aircraft one load follows another, and the row would flicker.
     const isShown = ['ready', 'stale', 'empty'].includes(state.status) && shareIn(shownBox, box) > 0.9;
     if (withSearch || !isShown) state.status = 'loading';
@@ -120,7 +121,7 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
     } catch (error) {
       if (!signal.aborted) fail(error);
     }
-    if (!signal.aborted) loadingBox = null;
+    if (!signal.aborted && state.retryAt === 0) askedBox = null;
   }
 
   function apply({ box, coverage }: LoadArea, answer: MappedSites, list: readonly InstallationRecord[]): void {
@@ -167,7 +168,11 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
       const sides = box ? Object.values(box).map((side) => side.toFixed(6)) : 'wide';
       const key = `${coverage?.kind}:${sides}:${box && isWideBox(box) ? pose : ''}`;
       if (key === followedKey && !state.error) return true;
-      if (box && shareIn(loadingBox, box) > 0.5) return false;
+      if (box && askedBox && shareIn(askedBox, box) > 0.5) {
+        if (state.retryAt === 0) return false;
+        // The retry takes the view as it is by then. A much closer one may load where a wide one has failed.
+        if (shareIn(box, askedBox) > 0.5) return true;
+      }
       followedKey = key;
       void load();
       return true;

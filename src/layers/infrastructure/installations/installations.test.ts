@@ -86,13 +86,15 @@ test('a server without Overpass is asked once, and map tiles serve from then on'
   expect([fetchImpl.mock.calls.length, fetchBounds.mock.calls.length]).toEqual([1, 2]);
 });
 
-test('an outage is told, and tried again ever more slowly until the layer stops', async () => {
+test('an outage is told, and tried again ever more slowly until the layer stops, also while the camera moves', async () => {
   vi.useFakeTimers();
-  const { loads, message, fetchImpl } = setUp(() =>
+  const { loads, view, message, fetchImpl } = setUp(() =>
     Response.json({ reason: 'timeout', retryAfterMs: 40_000 }, { status: 504 }),
   );
   await loads.load();
   for (const seconds of [40, 80, 160, 240, 240]) {
+    view.box = { ...NEAR, west: 8 + seconds / 10_000 };
+    expect(loads.follow('')).toBe(true);
     expect(message()).toBe(`Overpass timed out — retrying in ${seconds}s`);
     await vi.advanceTimersByTimeAsync(seconds * 1_000);
   }
