@@ -13,7 +13,7 @@ import { viewportBox } from './viewportBox.ts';
 
 const KEEP_UP_MS = 1_000;
 
-/** Licence plate readers as mapped in OpenStreetMap. Never polled: it asks when the view has settled over a city. */
+/** Licence plate readers as mapped in OpenStreetMap. Never polled: it asks for what comes into view over a city. */
 export function createAlprLayer({ source, ...services }: { source: AlprSource } & AlprServices) {
   let shown: { viewer: GlobeViewer; presentation: AlprPresentation; watching: Lifetime } | null = null;
   const query = new AlprQuery({

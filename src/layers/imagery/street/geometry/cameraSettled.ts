@@ -3,7 +3,7 @@ import { listenToScene } from '../../../../engine/sceneEvents.ts';
 import { debounced } from '../../../../lib/debounced.ts';
 import { Lifetime } from '../../../../lib/lifetime.ts';
 
-/** Calls back when the camera has reported no change for a while. Returns a function that unsubscribes. */
+/** Calls back when the camera has come to rest, and each second while it doesn't. Returns a function that unsubscribes. */
 export function onCameraSettled({ camera }: GlobeViewer, delayMs: number, callback: () => void): () => void {
   const on = new Lifetime();
   const restart = debounced(on, delayMs, callback);
