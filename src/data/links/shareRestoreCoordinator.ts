@@ -104,16 +104,16 @@ export class ShareRestoreCoordinator {
 
   start(): void {
     const { viewer, navigation, syncShareState } = this.#options;
+    // What was followed is sought for minutes. It mustn't take the globe out of the user's hands then.
+    const stopListening = onGlobeGesture(viewer.canvas, () => {
+      stopListening();
+      this.#selectionSuperseded = !this.#layerState;
+      this.cancelSelection();
+    });
+    this.#lifetime.add(stopListening);
     if (!this.#shareState) {
       this.#restorePromise = Promise.resolve({ status: 'not-requested', share: null, layers: [] });
       syncShareState?.();
-      // The follow of the last visit is sought for minutes. It mustn't take the globe out of the user's hands then.
-      const stopListening = onGlobeGesture(viewer.canvas, () => {
-        stopListening();
-        this.#selectionSuperseded = !this.#layerState;
-        this.cancelSelection();
-      });
-      this.#lifetime.add(stopListening);
       return;
     }
     this.#hasShareState = true;
