@@ -168,11 +168,9 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
       const sides = box ? Object.values(box).map((side) => side.toFixed(6)) : 'wide';
       const key = `${coverage?.kind}:${sides}:${box && isWideBox(box) ? pose : ''}`;
       if (key === followedKey && !state.error) return true;
-      if (box && askedBox && shareIn(askedBox, box) > 0.5) {
-        if (state.retryAt === 0) return false;
-        // The retry takes the view as it is by then. A much closer one may load where a wide one has failed.
-        if (shareIn(box, askedBox) > 0.5) return true;
-      }
+      // A closer view needn't wait for the answer to a wide one. A retry takes the view as it is by then.
+      const isAsked = box && askedBox && Math.min(shareIn(askedBox, box), shareIn(box, askedBox)) > 0.5;
+      if (isAsked) return state.retryAt > 0;
       followedKey = key;
       void load();
       return true;

@@ -67,7 +67,7 @@ test('a close view asks again when the answer is full, drops bad rows, and keeps
   expect([loads.state.records[0]!.name, message()]).toEqual(['Fort w4', '2 mapped sites in view']);
 });
 
-test('a camera that never rests lets a load end, unless it has left the place', async () => {
+test('a camera that never rests lets a load end, unless it has left the place or come closer', async () => {
   const { loads, view } = setUp(() => Response.json({ elements: [] }));
   const ended = loads.load();
   const followTo = (west: number) => {
@@ -77,6 +77,8 @@ test('a camera that never rests lets a load end, unless it has left the place', 
   expect(followTo(8.02)).toBe(false);
   await ended;
   expect([loads.state.status, followTo(8.02), followTo(8.09)]).toEqual(['empty', true, true]);
+  view.box = { ...view.box, north: 50.04 };
+  expect(loads.follow('')).toBe(true);
 });
 
 test('a server without Overpass is asked once, and map tiles serve from then on', async () => {
