@@ -71,9 +71,9 @@ function describeStart(url: string, { keys, host, envFile }: Settings): string {
     lines.push('', 'Other machines can reach this server and use its keys. Clear ZLM_HOST to keep it to yourself.');
     const addresses = Object.values(networkInterfaces()).flatMap((each = []) => each);
     const outward = addresses.filter(({ internal, family }) => !internal && family === 'IPv4');
-    // Listening to a single address, the server has named it above.
-    if (url.includes('//localhost:'))
-      lines.push(...outward.map(({ address }) => `  ${url.replace('localhost', address)}`));
+    // A server that listens to a single address has named it above.
+    if (url.includes('//localhost:') && outward.length > 0)
+      lines.push(`They open it at ${outward.map(({ address }) => url.replace('localhost', address)).join(' or ')}`);
   }
   if (existsSync(envFile) && readEnvText(readFileSync(envFile)) === null) {
     lines.push('', 'POWER UP can not save keys, as .env is not UTF-8 text. Save it as UTF-8 in an editor.');
