@@ -13,7 +13,8 @@ export const PAGE_ADDRESSES = {
   photon: { setting: 'ZLM_PHOTON_URL', url: 'https://photon.komoot.io' },
   nominatim: { setting: 'ZLM_NOMINATIM_URL', url: 'https://nominatim.openstreetmap.org' },
   googleGeocoding: { setting: 'ZLM_GOOGLE_GEOCODING_URL', url: 'https://maps.googleapis.com/maps/api/geocode' },
-  alprTiles: { setting: 'ZLM_ALPR_TILES_URL', url: 'https://tiles.dontgetflocked.com' },
+  alprTiles: { setting: 'ZLM_ALPR_TILES_URL', url: 'https://deflock.dontgetflocked.com' },
+  alprSpareTiles: { setting: 'ZLM_ALPR_SPARE_TILES_URL', url: 'https://tiles.dontgetflocked.com' },
   cesiumIon: { setting: 'ZLM_CESIUM_ION_URL', url: 'https://api.cesium.com' },
   googleTiles: { setting: 'ZLM_GOOGLE_TILES_URL', url: 'https://tile.googleapis.com' },
   earthquakes: {

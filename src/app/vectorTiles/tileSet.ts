@@ -20,6 +20,8 @@ export interface TileSetOptions {
   template?: string;
   /** The only origin that tiles may come from; that of `tileJsonUrl` unless given. */
   allowedOrigin?: string;
+  /** How long its description and its tiles may be used again. */
+  ttlMs?: number;
   now?: () => number;
 }
 
@@ -46,11 +48,13 @@ export function createTileSet(
     tileJsonUrl = '',
     template,
     allowedOrigin = attempt(() => new URL(tileJsonUrl).origin),
+    ttlMs = Number.POSITIVE_INFINITY,
     now = Date.now,
   }: TileSetOptions,
 ) {
   const lookUp = new SharedWork<TileSetMetadata>();
   let metadata: TileSetMetadata | null = null;
+  let learntAt = 0;
   let failure: { readonly error: TileSetError; readonly until: number } | null = null;
 
   async function load(signal: AbortSignal): Promise<TileSetMetadata> {
@@ -62,6 +66,7 @@ export function createTileSet(
           );
       signal.throwIfAborted();
       metadata = checkDescription(description, allowedOrigin);
+      learntAt = now();
       return metadata;
     } catch (cause) {
       if (signal.aborted) throw cause;
@@ -75,7 +80,7 @@ export function createTileSet(
   return {
     async getMetadata(signal?: AbortSignal | null): Promise<TileSetMetadata> {
       signal?.throwIfAborted();
-      if (metadata) return metadata;
+      if (metadata && now() - learntAt < ttlMs) return metadata;
       if (failure && now() < failure.until) throw failure.error;
       return lookUp.join('metadata', signal, load);
     },

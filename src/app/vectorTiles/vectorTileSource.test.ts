@@ -54,7 +54,7 @@ test('fetches the tiles of a box from the middle outwards, and each only once', 
   expect(asked).toHaveLength(4);
   clock.now = 1000;
   await source.fetchBounds(row(1), { zoom: 12 });
-  expect(asked).toHaveLength(5);
+  expect(asked.slice(4)).toEqual([TILE_JSON, 'https://tiles.test/v1/12/1000/1000.pbf']);
 });
 
 test('refuses boxes that make no sense or need too many tiles', async () => {

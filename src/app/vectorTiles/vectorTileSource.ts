@@ -16,11 +16,11 @@ export interface VectorTileSourceOptions<Value> extends TileSetOptions {
   maxTiles?: number;
   /** The most requests at the same time, for all callers together. */
   concurrency?: number;
-  /** How long a decoded tile may be used again. */
-  ttlMs?: number;
   maxEntries?: number;
   maxCacheBytes?: number;
   maxResponseBytes?: number;
+  /** For services that have no file for an empty tile: "not found" is no failure there. */
+  missingIsEmpty?: boolean;
 }
 
 interface FetchBoundsOptions<Value> {
@@ -63,15 +63,16 @@ export function createVectorTileSource<Value>({
   fetchImpl = defaultFetch,
   maxTiles = 16,
   concurrency = 4,
-  ttlMs = Number.POSITIVE_INFINITY,
   maxEntries = 64,
   maxCacheBytes = 24 * 1024 * 1024,
   maxResponseBytes = 4 * 1024 * 1024,
+  missingIsEmpty = false,
+  ttlMs = Number.POSITIVE_INFINITY,
   now = Date.now,
   ...tileSetOptions
 }: VectorTileSourceOptions<Value>): VectorTileSource<Value> {
   const request = createBoundedRequest(fetchImpl);
-  const tileSet = createTileSet(request, { now, ...tileSetOptions });
+  const tileSet = createTileSet(request, { ttlMs, now, ...tileSetOptions });
   const cache = new Map<string, DecodedTile<Value>>();
   const loads = new SharedWork<Value>();
   const takeSlot = createSlots(concurrency);
@@ -96,7 +97,10 @@ export function createVectorTileSource<Value>({
       const address = template.replace('{z}', `${z}`).replace('{x}', `${x}`).replace('{y}', `${y}`);
       const bytes = await request(address, signal, (response, ended) =>
         readBoundedBody(response, maxResponseBytes, ended),
-      );
+      ).catch((error: unknown) => {
+        if (missingIsEmpty && isGone(error)) return new Uint8Array();
+        throw error;
+      });
       const value = decode(bytes, z, x, y);
       if (!signal.aborted) remember(key, { value, at: now(), size: bytes.byteLength * DECODED_PER_BYTE });
       return value;

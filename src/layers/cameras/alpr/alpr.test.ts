@@ -22,7 +22,7 @@ function sourceOf(...cameras: Record<string, string | number>[]) {
       ? Response.json({ tiles: ['https://tiles.example/{z}/{x}/{y}.mvt'], bounds: [-170, 18, -65, 49] })
       : new Response(tile),
   );
-  return { source: createAlprSource({ tileFetchImpl, origin: 'https://tiles.example' }), tileFetchImpl };
+  return { source: createAlprSource({ tileFetchImpl, origins: ['https://tiles.example'] }), tileFetchImpl };
 }
 
 function queryOf(source: Pick<AlprSource, 'fetch' | 'detailZoom'>) {
@@ -48,6 +48,23 @@ test('points without properties mean "zoom in", not "no cameras"', async () => {
   const { query } = queryOf(sourceOf({}).source);
   await query.run();
   expect(query.status).toBe('zoom-in');
+});
+
+test('a town near Canada, whose tile set has no file there, keeps its cameras, also from the spare host', async () => {
+  const tile = encodeTestTile({
+    cameras: [{ type: 'point', properties: { osmId: 1, osmType: 'node' }, parts: [[[9, 9]]] }],
+  });
+  const tileFetchImpl = vi.fn<typeof fetch>(async (input) => {
+    const url = String(input);
+    if (url.startsWith('https://down.example')) return new Response(null, { status: 502 });
+    if (!url.endsWith('.json')) return url.includes('-us-') ? new Response(tile) : new Response(null, { status: 404 });
+    return Response.json({ tiles: [url.replace('.json', '/{z}/{x}/{y}.mvt')], bounds: [-170, 18, -52, 70] });
+  });
+  const source = createAlprSource({ tileFetchImpl, origins: ['https://down.example', 'https://spare.example'] });
+  const boston = around(42.36, -71.06);
+  expect(await source.fetch(boston)).toMatchObject({ records: [{ osmId: 1 }], saturated: false });
+  await source.fetch(boston);
+  expect(tileFetchImpl.mock.calls.filter(([url]) => String(url).startsWith('https://down'))).toHaveLength(2);
 });
 
 test('"US and Canada only" costs no request, and ends with the view that it was said of', async () => {

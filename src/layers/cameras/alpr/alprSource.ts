@@ -1,8 +1,9 @@
 import { outsideAddress } from '../../../app/clientEnvironment.ts';
 import { type Bounds, isValidBounds, tileBounds, tilesForBounds } from '../../../app/vectorTiles/tileMaths.ts';
-import { createVectorTileSource } from '../../../app/vectorTiles/vectorTileSource.ts';
+import { createVectorTileSource, type VectorTileSource } from '../../../app/vectorTiles/vectorTileSource.ts';
+import { isAbort } from '../../../lib/abort.ts';
 import { RecentMap } from '../../../lib/recentMap.ts';
-import { type AlprCamera, decodeAlprTile, nearestToCentre } from './alprCamera.ts';
+import { type AlprCamera, type AlprTile, decodeAlprTile, nearestToCentre } from './alprCamera.ts';
 
 export const ALPR_MAX_VIEW_DEG = 3;
 export const ALPR_BOX_SNAP_DEG = 0.05;
@@ -52,20 +53,25 @@ const CREDIT = '© OpenStreetMap contributors, ODbL';
 /** Answers which mapped plate readers lie in a box, from vector tiles of the United States and Canada. */
 export function createAlprSource({
   tileFetchImpl,
-  origin = outsideAddress('alprTiles'),
+  origins = [outsideAddress('alprTiles'), outsideAddress('alprSpareTiles')],
 }: {
   tileFetchImpl?: typeof fetch;
-  origin?: string;
+  /** Each has the same tiles; a later one is asked when those before it fail. */
+  origins?: readonly string[];
 } = {}): AlprSource {
   const sets = COUNTRIES.map(({ code, window }) => ({
     window,
-    tiles: createVectorTileSource({
-      tileJsonUrl: `${origin}/cameras-${code}-hourly.json`,
-      decode: decodeAlprTile,
-      fetchImpl: tileFetchImpl,
-      maxTiles: ALPR_MAX_TILES,
-      ttlMs: TILE_LIFETIME_MS,
-    }),
+    hosts: origins.map((origin) =>
+      createVectorTileSource({
+        tileJsonUrl: `${origin}/cameras-${code}-hourly.json`,
+        decode: decodeAlprTile,
+        fetchImpl: tileFetchImpl,
+        maxTiles: ALPR_MAX_TILES,
+        // Each hour's tiles have an address of their own.
+        ttlMs: TILE_LIFETIME_MS,
+        missingIsEmpty: true,
+      }),
+    ),
   }));
   const positions = new RecentMap<string, { zoom: number; latitude: number; longitude: number }>(
     ALPR_POSITION_CACHE_SIZE,
@@ -101,11 +107,14 @@ export function createAlprSource({
       if (zoom === null) return { ...NOTHING, zoomIn: true };
 
       const answers = [];
-      for (const { tiles } of nearSets) {
-        const { bounds } = await tiles.getMetadata(signal);
-        const [west, south, east, north] = Array.isArray(bounds) ? bounds : [];
-        if (![west, south, east, north].every(Number.isFinite)) throw new Error('Camera coverage unavailable');
-        if (overlaps(box, { west, south, east, north })) answers.push(await tiles.fetchBounds(box, { zoom, signal }));
+      for (const { hosts } of nearSets) {
+        const answer = await askInTurn(hosts, async (tiles) => {
+          const { bounds } = await tiles.getMetadata(signal);
+          const [west, south, east, north] = Array.isArray(bounds) ? bounds : [];
+          if (![west, south, east, north].every(Number.isFinite)) throw new Error('Camera coverage unavailable');
+          return overlaps(box, { west, south, east, north }) && tiles.fetchBounds(box, { zoom, signal });
+        });
+        if (answer) answers.push(answer);
       }
       signal?.throwIfAborted();
       const decoded = answers.flatMap(({ tiles }) => tiles);
@@ -125,10 +134,28 @@ export function createAlprSource({
     },
 
     destroy() {
-      for (const { tiles } of sets) tiles.clear();
+      for (const tiles of sets.flatMap(({ hosts }) => hosts)) tiles.clear();
       positions.clear();
     },
   };
+}
+
+type Host = VectorTileSource<AlprTile>;
+
+/** The first host that answers is the first to be asked from then on: one that is down may take long to fail. */
+async function askInTurn<Answer>(hosts: Host[], ask: (host: Host) => Promise<Answer>): Promise<Answer> {
+  const failures: unknown[] = [];
+  for (const host of [...hosts]) {
+    try {
+      const answer = await ask(host);
+      hosts.sort((a, b) => Number(b === host) - Number(a === host));
+      return answer;
+    } catch (error) {
+      if (isAbort(error)) throw error;
+      failures.push(error);
+    }
+  }
+  throw failures[0];
 }
 
 /** The finest zoom at which few enough tiles cover the box. */
