@@ -61,6 +61,17 @@ test('drops cameras without a place, and those whose picture lies elsewhere', as
   expect((await catalog()).sources.filter(({ pack }) => pack === 'austin').map(({ id }) => id)).toEqual(['austin-1']);
 });
 
+test('reads a list to its end that comes a hundred rows at a time', async () => {
+  const page = (url: string) => {
+    const { start } = JSON.parse(new URL(url).searchParams.get('query')!) as { start: number };
+    const row = { latLng: { geography: { wellKnownText: 'POINT (-78.92 42.91)' } }, images: [{ id: start + 1 }] };
+    return Response.json({ recordsTotal: 201, data: [row, { images: [{ id: start + 2 }] }] });
+  };
+  const { catalog } = await setUp({}, (url) => (url.includes('/GetData/') ? page(url) : undefined));
+  const cameras = (await catalog()).sources.filter(({ pack }) => pack === 'ontario');
+  expect(cameras.map(({ id }) => id)).toEqual(['ontario-1', 'ontario-101', 'ontario-201']);
+});
+
 test('leaves out Norwegian cameras that somebody has blanked', () => {
   const features = ['Available', 'UnavailableDueToCameraFault', 'BlankedByPolice'].map((how) => ({
     properties: { cameraId: how, 'status.stillImageAvailability': `videoOrImages${how}` },

@@ -73,22 +73,24 @@ async function loadList(services: Services, list: List, patienceMs: number): Pro
   const { optionalKey, headers, listFreshMs = HOUR_MS } = operator;
   const keeping = { freshMs: listFreshMs, staleMs: STALE_MS.steady, timeLimitMs: LIST_TIME_LIMIT_MS, patienceMs };
   const key = optionalKey && settings.option(optionalKey.setting);
-  const paths = operator.listPaths(district);
-  const urls = paths.map((path) => {
+  const urlOf = (path: string) => {
     const url = settings.addresses[operator.listHost] + path;
     return key ? `${url}${url.includes('?') ? '&' : '?'}${optionalKey.name}=${encodeURIComponent(key)}` : url;
-  });
+  };
+  const urls = operator.listPaths(district).map(urlOf);
   const read = (documents: string[]) => toCameras(operator.read(documents, district), list, settings.addresses);
   const call = { ...keeping, key: `cameras ${prefix} ${settings.addresses[operator.listHost]}`, failureMs: MINUTE_MS };
   const { value } =
-    urls.length === 1
+    urls.length === 1 && !operator.furtherPaths
       ? await upstream.get({ ...call, url: urls[0]!, headers, disk: true, read: (answer) => read([answer.text()]) })
       : await upstream.share({
           ...call,
           async make(signal) {
             const request = { headers, signal, timeLimitMs: LIST_TIME_LIMIT_MS };
-            const answers = await Promise.all(urls.map((url) => upstream.fetch({ ...request, url })));
-            return read(answers.map((answer) => answer.text()));
+            const load = async (url: string) => (await upstream.fetch({ ...request, url })).text();
+            const documents = await Promise.all(urls.map(load));
+            const further = operator.furtherPaths?.(documents[0]!) ?? [];
+            return read([...documents, ...(await Promise.all(further.map((path) => load(urlOf(path)))))]);
           },
         });
   return value;

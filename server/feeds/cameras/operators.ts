@@ -17,6 +17,8 @@ export interface Operator {
   readonly districts?: readonly string[];
   /** The documents that make up one list. */
   listPaths(district: string): readonly string[];
+  /** The rest of a list of which the first document tells the length. */
+  furtherPaths?(first: string): readonly string[];
   /** A setting with a key that the operator may ask for, and the query name to send it under. */
   readonly optionalKey?: { readonly setting: string; readonly name: string };
   readonly headers?: Readonly<Record<string, string>>;
@@ -36,6 +38,15 @@ const fromJson =
 
 const TEXAS_DISTRICTS =
   'AUS ABL AMA ATL BMT BRY BWD CHS CRP DAL ELP FTW HOU LBB LFK LRD ODA PAR PHR SAT SJT TYL WAC WFS YKM'.split(' ');
+
+/** It sends no more rows at once. */
+const ONTARIO_PAGE_LENGTH = 100;
+const ONTARIO_MAX_PAGES = 30;
+
+const ontarioPage = (index: number) => {
+  const query = { columns: [], start: index * ONTARIO_PAGE_LENGTH, length: ONTARIO_PAGE_LENGTH };
+  return `/List/GetData/Cameras?query=${encodeURIComponent(JSON.stringify(query))}&lang=en-US`;
+};
 
 export const OPERATORS: readonly Operator[] = [
   {
@@ -97,9 +108,14 @@ export const OPERATORS: readonly Operator[] = [
     provider: 'Ontario 511',
     city: 'Ontario',
     listHost: 'ontario511',
-    listPaths: () => ['/api/v2/get/cameras?format=json&lang=en'],
-    optionalKey: { setting: 'ZLM_ONTARIO_511_KEY', name: 'key' },
-    read: fromJson(readers.readOntario),
+    // The documented list asks for a key; this one is what the operator's own page reads.
+    listPaths: () => [ontarioPage(0)],
+    furtherPaths(first) {
+      const { recordsTotal } = JSON.parse(first) as { recordsTotal: number };
+      const count = Math.min(Math.ceil(recordsTotal / ONTARIO_PAGE_LENGTH), ONTARIO_MAX_PAGES) - 1;
+      return Array.from({ length: Math.max(count, 0) }, (_, index) => ontarioPage(index + 1));
+    },
+    read: (documents) => documents.flatMap((document) => readers.readOntario(JSON.parse(document))),
     mediaHosts: ['ontario511'],
   },
   {

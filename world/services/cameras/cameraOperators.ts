@@ -99,12 +99,20 @@ const tfl: Lists = (path) =>
     ],
   }));
 
-const ontario: Lists = (path) =>
-  path === '/api/v2/get/cameras' &&
-  sitesAround(43.72, -79.4, 10).map(({ id, name, lat, lon, looks, works }) => ({
-    ...{ Id: id, Roadway: 'Highway 401', Direction: 'Unknown', Latitude: lat, Longitude: lon, Location: name },
-    Views: [{ Id: 800 + id, Status: works ? 'Enabled' : 'Disabled', Description: `Looking ${looks}` }],
-  }));
+/** A hundred rows at most, from the given one on. */
+const ontario: Lists = (path, query) => {
+  if (path !== '/List/GetData/Cameras') return undefined;
+  const { start } = JSON.parse(query.get('query') ?? '') as { start: number };
+  const sites = sitesAround(43.72, -79.4, 10);
+  return {
+    recordsTotal: sites.length,
+    data: sites.slice(start, start + 100).map(({ id, name, lat, lon, looks, works }) => ({
+      ...{ id, roadway: 'Highway 401', direction: 'Unknown', location: name },
+      latLng: { geography: { wellKnownText: `POINT (${lon} ${lat})` } },
+      images: [{ id: 800 + id, description: `Looking ${looks}`, blocked: false, disabled: !works }],
+    })),
+  };
+};
 
 const fintraffic: Lists = (path) =>
   path === '/api/weathercam/v1/stations' &&
