@@ -168,6 +168,11 @@ export const OPERATORS: readonly Operator[] = [
     license: 'CC BY 4.0',
     listHost: 'nswCameras',
     listPaths: () => ['/cameras/traffic-cam.json'],
+    // Its pictures are a web page for callers that don't look like a browser.
+    headers: {
+      'user-agent':
+        'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36 Zelmora/0.1',
+    },
     read: fromJson(readers.readNsw),
     mediaHosts: ['nswPictures'],
   },

@@ -5,7 +5,7 @@ import { stillOf, streamAt } from './cameraMedia.ts';
 import { type Site, sitesAround } from './cameraSites.ts';
 
 /** Answers a path of its own with JSON or text; undefined leaves it to the pictures and streams. */
-type Lists = (path: string, query: URLSearchParams, nowMs: number) => unknown;
+type Lists = (path: string, query: URLSearchParams, nowMs: number, caller: string) => unknown;
 
 /** The lists name the operator's real hosts, as the real ones do; the server's settings lead those here. */
 function operator(name: string, hosts: readonly CameraAddressName[], lists: Lists): WorldService {
@@ -13,7 +13,8 @@ function operator(name: string, hosts: readonly CameraAddressName[], lists: List
     name,
     settings: Object.fromEntries(hosts.map((host) => [CAMERA_ADDRESSES[host].setting, ''])),
     async handle(request, path, { clock }) {
-      const list = await lists(path, new URL(request.url).searchParams, clock.now());
+      const caller = request.headers.get('user-agent') ?? '';
+      const list = await lists(path, new URL(request.url).searchParams, clock.now(), caller);
       if (list) return typeof list === 'string' ? new Response(list) : Response.json(list);
       return (await streamAt(path, clock.now())) ?? picture(`${name} ${path.split('/').at(-1)}`, clock.now());
     },
@@ -145,12 +146,13 @@ const driveBc: Lists = (path) =>
     location: point(site),
   }));
 
-const nsw: Lists = (path) =>
-  path === '/cameras/traffic-cam.json' &&
-  features(sitesAround(-33.85, 151.05, 10), ({ id, name }) => ({
+const nsw: Lists = (path, _query, _nowMs, caller) => {
+  if (path !== '/cameras/traffic-cam.json') return !caller.startsWith('Mozilla/') && '<html>For browsers only</html>';
+  return features(sitesAround(-33.85, 151.05, 10), ({ id, name }) => ({
     ...{ region: 'SYD_MET', title: name, direction: 'N-E' },
     href: url('nswPictures', `livetraffic-webcams/cameras/road_${id}.jpeg`),
   }));
+};
 
 const tarktee: Lists = (path, _, nowMs) => {
   if (!path.includes('/datex/')) return undefined;
