@@ -9,8 +9,8 @@ import type { Feed } from '../feed.ts';
 /** Only the tags that are named come. */
 const TAGS =
   '[road_type,traffic_level,traffic_road_coverage,left_hand_traffic,road_closure,road_category,road_subcategory]';
-/** Below the 50,000 that are free. */
-const DEFAULT_DAILY_TILES = 40_000;
+/** In a month less than the 200,000 that are free. */
+const DEFAULT_DAILY_TILES = 6000;
 /** A vector tile that holds anything begins with a layer: field 3, of a given length. */
 const LAYER_FIELD = 0x1a;
 

@@ -81,7 +81,7 @@ export const KEY_CATALOGUE: Readonly<Record<Exclude<KeyName, 'OPENSKY_CLIENT_SEC
   TOMTOM_API_KEY: {
     name: 'TomTom Live Traffic Flow',
     category: 'Live Telemetry',
-    freeQuota: 'Free tier (~50,000 tile requests/day)',
+    freeQuota: 'Free tier (~200,000 traffic tiles/month)',
     description: 'Colors street-level traffic according to live rush-hour jams and vehicular speeds.',
     fallback: 'Built-in animated traffic simulation (white dots with standard road-speed flow).',
     signupUrl: 'https://developer.tomtom.com/user/register',
