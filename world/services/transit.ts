@@ -66,6 +66,7 @@ function writeVehicle(pbf: Pbf, feedId: string, report: BusReport): void {
     pbf.writeFloatField(1, report.lat);
     pbf.writeFloatField(2, report.lon);
     if (number % 7 !== 0) pbf.writeFloatField(3, report.course);
+    else if (feedId === 'entur-norway') pbf.writeFloatField(3, -1);
     if (number % 3 === 0) pbf.writeFloatField(5, isAtStop ? 0 : 8.2);
   });
   pbf.writeVarintField(4, isAtStop ? 1 : 2);

@@ -35,7 +35,7 @@ export function decodeVehiclePositions(bytes: Uint8Array): TransitReport[] {
 }
 
 function toReport({ id: entityId, deleted, vehicle: entry }: Entity, feedTime?: number): TransitReport | null {
-  const { lat = Number.NaN, lon = Number.NaN, bearing, speed } = entry?.position ?? {};
+  const { lat = Number.NaN, lon = Number.NaN, bearing = -1, speed } = entry?.position ?? {};
   // An entity's id can be a trip's, or hold the time.
   const id = entry?.vehicle?.id || entityId;
   const isPlaced = Math.abs(lat) <= 90 && Math.abs(lon) <= 180 && (lat !== 0 || lon !== 0);
@@ -44,7 +44,8 @@ function toReport({ id: entityId, deleted, vehicle: entry }: Entity, feedTime?: 
     id,
     lat: Number(lat.toFixed(6)),
     lon: Number(lon.toFixed(6)),
-    bearing: tenths(bearing),
+    // Some feeds send -1 for "unknown".
+    bearing: bearing >= 0 && bearing <= 360 ? tenths(bearing) : undefined,
     speedMps: tenths(speed),
     routeId: entry.trip?.routeId || undefined,
     tripId: entry.trip?.tripId || undefined,

@@ -50,6 +50,7 @@ test('every transit feed gives each of its vehicles once, and none that is long 
     expect(vehicles.length).toBeGreaterThan(20);
     expect(new Set(vehicles.map((vehicle) => vehicle.id)).size).toBe(vehicles.length);
     expect(vehicles.every(({ timestamp }) => fetchedAt - timestamp! * 1000 <= 600_000)).toBe(true);
+    expect(vehicles.every(({ bearing = 0 }) => bearing >= 0)).toBe(true);
     if (id === 'hsl-helsinki') expect(vehicles[0]).toSatisfy((bus) => bus.id.includes('/') && !('tripId' in bus));
   }
 });
