@@ -79,6 +79,22 @@ test('keeps a trail, gives the last snapshot through an outage, and then says wh
   expect(await (await call(path)).json()).toMatchObject({ retryInSec: 10 });
 });
 
+test('calls OVapi under a name of its own, which it keeps', async () => {
+  const names: (string | null)[] = [];
+  const fetchImpl: typeof fetch = (url, init) => {
+    names.push(new Headers(init?.headers).get('user-agent'));
+    return fetch(url, init);
+  };
+  const folder = mkdtempSync(join(tmpdir(), 'zelmora-name-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  for (const place of ['', folder, folder]) {
+    const env = { ...world.settings, ZLM_CACHE_FOLDER: place };
+    await serveFeed(transit, { fetchImpl, env })('/api/transit/vehicles/ovapi-nl');
+  }
+  expect(names[1]).toBe(names[2]);
+  expect(new Set(names).size).toBe(2);
+});
+
 test("takes the page's TomTom key when the server has none or a wrong one", async () => {
   const [path, headers] = ['/api/tomtom/flow/12/935/1686.pbf', { 'x-tomtom-key': 'simulated' }];
   await pictureOfEarth('vector', { z: 12, x: 935, y: 1686 }); // the first takes longer than the server waits

@@ -1,10 +1,12 @@
+import { randomUUID } from 'node:crypto';
+import * as v from 'valibot';
 import { isTransitVehicleExpired, isValidTransitVehicleId } from '../../../contract/transit.ts';
 import { TRANSIT_FEEDS, type TransitFeed, transitFeedById } from '../../../contract/transitFeeds.ts';
 import { answerError, HttpError } from '../../http/httpError.ts';
 import { packedResponse, packJson } from '../../http/packedJson.ts';
 import { SECOND_MS, STALE_MS } from '../../upstream/upstream.ts';
 import { UpstreamError } from '../../upstream/upstreamError.ts';
-import type { Feed } from '../feed.ts';
+import type { Feed, FeedServices } from '../feed.ts';
 import type { TRANSIT_ADDRESSES } from './addresses.ts';
 import { decodeVehiclePositions } from './gtfsRealtime.ts';
 import { TransitTrails } from './transitTrails.ts';
@@ -13,15 +15,23 @@ import { TransitTrails } from './transitTrails.ts';
 const FRESH_MS = 10 * SECOND_MS;
 
 /** Buses, trams, trains and ferries of the feeds in our table. */
-export const transit: Feed = ({ settings, upstream, now }) => {
+export const transit: Feed = ({ settings, upstream, records, now }) => {
   const trails = new Map(
     TRANSIT_FEEDS.filter((feed) => feed.historyRetention).map((feed) => [feed.id, new TransitTrails(feed)]),
   );
 
-  const getSnapshot = (feed: TransitFeed) =>
+  let ownName: Promise<string> | undefined;
+  /** OVapi bans a name that calls from many places, as that of all our servers would. */
+  async function headersFor(feed: TransitFeed) {
+    if (feed.id !== 'ovapi-nl' || settings.contact) return feed.headers;
+    ownName ??= findOwnName(records);
+    return { 'user-agent': `Zelmora/0.1 (personal server ${await ownName})` };
+  }
+
+  const getSnapshot = async (feed: TransitFeed) =>
     upstream.get({
       url: settings.addresses[feed.id as keyof typeof TRANSIT_ADDRESSES],
-      headers: feed.headers,
+      headers: await headersFor(feed),
       freshMs: FRESH_MS,
       failureMs: FRESH_MS,
       staleMs: STALE_MS.moving,
@@ -68,6 +78,15 @@ export const transit: Feed = ({ settings, upstream, now }) => {
     },
   ];
 };
+
+/** Drawn once for each installation. */
+async function findOwnName(records: FeedServices['records']): Promise<string> {
+  const known = v.safeParse(v.pipe(v.string(), v.regex(/^[0-9a-f]{8}$/)), await records.read('own-name'));
+  if (known.success) return known.output;
+  const name = randomUUID().slice(0, 8);
+  await records.write('own-name', name);
+  return name;
+}
 
 function withRetryDelay(error: unknown): never {
   if (!(error instanceof UpstreamError)) throw error;
