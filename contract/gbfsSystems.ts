@@ -42,7 +42,6 @@ const ROWS: readonly Row[] = [
   ['cincinnati-red-bike', 'Cincinnati, OH', 39.1031, -84.512, 100, 'Red Bike', bcycle('cincyredbike')],
   ['el-paso-bcycle', 'El Paso, TX', 31.7619, -106.485, 100, 'BCycle', bcycle('elpaso')],
   ['indianapolis-pacers', 'Indianapolis, IN', 39.7684, -86.1581, 100, 'Pacers Bikeshare', bcycle('pacersbikeshare')],
-  ['fort-lauderdale-broward', 'Fort Lauderdale, FL', 26.1224, -80.1373, 100, 'Broward B-cycle', bcycle('broward')],
   ['memphis-bcycle', 'Memphis, TN', 35.1495, -90.049, 100, 'BCycle', bcycle('memphis')],
   ['des-moines-bcycle', 'Des Moines, IA', 41.5868, -93.625, 100, 'BCycle', bcycle('desmoines')],
   ['tucson-tugo', 'Tucson, AZ', 32.2226, -110.9747, 100, 'Tugo', pbsc('tucson')],

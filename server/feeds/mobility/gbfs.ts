@@ -18,6 +18,9 @@ const KEEPING_BY_ADDRESS = new Map(
   ]),
 );
 
+/** It can take 20 s. */
+const BCYCLE_TIME_LIMIT_MS = 25 * SECOND_MS;
+
 const StationFeed = v.looseObject({ data: v.custom((data) => typeof data === 'object' && data !== null) });
 
 /** The stations of bike-share systems, as their operators publish them. */
@@ -25,6 +28,7 @@ export const gbfs: Feed = ({ settings, upstream }) => [
   {
     method: 'GET',
     path: '/api/gbfs/:address',
+    timeLimitMs: BCYCLE_TIME_LIMIT_MS + SECOND_MS,
     async handle(request, { segments: { address = '' } }) {
       const href = URL.canParse(address) ? new URL(address).href : '';
       const keeping = KEEPING_BY_ADDRESS.get(href);
@@ -32,6 +36,7 @@ export const gbfs: Feed = ({ settings, upstream }) => [
       const { value } = await upstream.get({
         url: configuredAddress(href, settings),
         ...keeping,
+        timeLimitMs: href.startsWith(GBFS_ADDRESSES.gbfsBcycle.url) ? BCYCLE_TIME_LIMIT_MS : undefined,
         read: (answer) => packJson(v.parse(StationFeed, answer.json())),
       });
       return packedResponse(request, value);

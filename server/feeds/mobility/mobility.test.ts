@@ -27,7 +27,7 @@ const gbfsPath = (address: string) => `/api/gbfs/${encodeURIComponent(address)}`
 
 test('serves every bike-share system of the table, and no other address', async () => {
   const call = serve();
-  expect(GBFS_CITIES).toHaveLength(32);
+  expect(GBFS_CITIES).toHaveLength(31);
   for (const { stationStatusUrl } of GBFS_CITIES) expect((await call(gbfsPath(stationStatusUrl))).status).toBe(200);
   const known = GBFS_CITIES[0]!.stationStatusUrl;
   for (const address of ['https://192.168.0.1/station_status.json', `${known}?x`, `${known}/../a.json`, 'nonsense']) {
