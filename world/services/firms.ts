@@ -6,7 +6,6 @@ import type { WorldService } from '../service.ts';
 
 const DAY_MS = 86_400_000;
 
-/** Suomi NPP is missing: it has fallen silent. */
 const SATELLITES: Readonly<Record<string, string>> = {
   VIIRS_NOAA20_NRT: 'N20',
   VIIRS_NOAA21_NRT: 'N21',

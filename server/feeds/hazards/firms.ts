@@ -11,7 +11,7 @@ import type * as firmsWork from './firmsWork.ts';
 
 const work = inWorker<typeof firmsWork>(new URL('./firmsWork.ts', import.meta.url));
 
-const SOURCES = ['VIIRS_NOAA20_NRT', 'VIIRS_NOAA21_NRT', 'VIIRS_SNPP_NRT', 'MODIS_NRT'];
+const SOURCES = ['VIIRS_NOAA20_NRT', 'VIIRS_NOAA21_NRT', 'MODIS_NRT'];
 const FRESH_MS = 10 * MINUTE_MS;
 const KEY_REFUSED = 401;
 
