@@ -3,6 +3,7 @@ import { fetchAndRead } from '../../app/sources/fetchJson.ts';
 import { largerSideKm } from '../../layers/imagery/recent/catalog/imageryBox.ts';
 import type { ImageryDayCandidate } from '../../layers/imagery/recent/catalog/imageryDays.ts';
 import { imagerySnapshotUrl } from '../../layers/imagery/recent/catalog/imageryProducts.ts';
+import { withSnapshotRetries } from '../../layers/imagery/recent/catalog/snapshotRetries.ts';
 import { element } from '../../lib/element.ts';
 import { SMALL_BOX_KM } from './panelTexts.ts';
 
@@ -16,6 +17,7 @@ export async function exportPicture({ product, day }: ImageryDayCandidate, box: 
       label: 'Worldview',
       signal,
       timeoutMs: EXPORT_TIMEOUT_MS,
+      fetchImpl: withSnapshotRetries(),
       httpError: ({ status }) => new Error(`HTTP ${status}`),
     },
     (response) => response.blob(),

@@ -4,6 +4,7 @@ import { joinSignals } from '../../../lib/abort.ts';
 import { type ImagerySearch, searchHls } from './catalog/granuleSearch.ts';
 import type { ImageryDayCandidate } from './catalog/imageryDays.ts';
 import { gibsTileTemplate, imagerySnapshotUrl } from './catalog/imageryProducts.ts';
+import { withSnapshotRetries } from './catalog/snapshotRetries.ts';
 
 /** Only three thumbnails load at a time, so one that hangs must give its place up. */
 const THUMBNAIL_TIMEOUT_MS = 45_000;
@@ -21,7 +22,7 @@ export function createRecentImagerySource({ fetchImpl = defaultFetch }: { fetchI
       box: Box,
       { size = 256, signal }: { size?: number; signal?: AbortSignal } = {},
     ): Promise<Response> {
-      return fetchImpl(imagerySnapshotUrl({ product, day, box, width: size, height: size }), {
+      return withSnapshotRetries(fetchImpl)(imagerySnapshotUrl({ product, day, box, width: size, height: size }), {
         signal: joinSignals(signal, AbortSignal.timeout(THUMBNAIL_TIMEOUT_MS)),
       });
     },

@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { viirsDayCandidates } from './catalog/imageryDays.ts';
+import { createRecentImagerySource } from './recentImagerySource.ts';
 import { TEST_BOX, TEST_NOW } from './testing/cmrItems.ts';
 import { createRecentImageryThumbnails, thumbnailRequestOrder } from './thumbnails.ts';
 
@@ -15,5 +16,19 @@ test('loads three at a time, keeps sixteen pictures, and still knows the evicted
   expect(thumbnails.stats()).toMatchObject({ inFlight: 3, queued: 17 });
   await vi.waitFor(() => expect(thumbnails.stats()).toMatchObject({ inFlight: 0, decoded: 16 }));
   expect(thumbnails.get(days[0]!.key)).toMatchObject({ status: 'present', objectUrl: null });
+  thumbnails.clear();
+});
+
+test('asks again for a picture that the service failed to make, whether or not the page may see why', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const fetchImpl = vi.fn<typeof fetch>(async () => new Response('png'));
+  fetchImpl.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  fetchImpl.mockResolvedValueOnce(new Response(null, { status: 500 }));
+  const thumbnails = createRecentImageryThumbnails(createRecentImagerySource({ fetchImpl }).getThumbnail);
+  const [day] = viirsDayCandidates(TEST_NOW, 1);
+  thumbnails.request(day!, TEST_BOX);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(thumbnails.get(day!.key).status).toBe('present');
   thumbnails.clear();
 });

@@ -2,6 +2,7 @@ import { fetchAndRead, readImage } from '../../../app/sources/fetchJson.ts';
 import { searchHls } from '../../../layers/imagery/recent/catalog/granuleSearch.ts';
 import { recommendImageryCandidate } from '../../../layers/imagery/recent/catalog/imageryDays.ts';
 import { imagerySnapshotUrl, type SnapshotRequest } from '../../../layers/imagery/recent/catalog/imageryProducts.ts';
+import { withSnapshotRetries } from '../../../layers/imagery/recent/catalog/snapshotRetries.ts';
 
 type Call = { signal?: AbortSignal };
 
@@ -13,6 +14,10 @@ export function createImageryService({ fetchImpl }: { fetchImpl: typeof fetch })
     },
 
     getSnapshot: ({ signal, ...request }: SnapshotRequest & Call) =>
-      fetchAndRead(imagerySnapshotUrl(request), { label: 'Imagery', signal, fetchImpl }, readImage),
+      fetchAndRead(
+        imagerySnapshotUrl(request),
+        { label: 'Imagery', signal, fetchImpl: withSnapshotRetries(fetchImpl) },
+        readImage,
+      ),
   };
 }
