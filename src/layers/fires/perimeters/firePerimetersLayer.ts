@@ -96,6 +96,7 @@ export function createFirePerimetersLayer({
     const link = pages.linkOf(incident, on.signal);
     const card = buildPerimeterCard(incident, now(), {
       link,
+      isInciwebDown: pages.isUnavailable(),
       heightM: anchors.fireAnchorHeight(incident.anchor.lat, incident.anchor.lon),
     });
     overlay.setEntries(

@@ -12,12 +12,13 @@ export interface IncidentPagesOptions {
   now(): number;
 }
 
-/** Finds the InciWeb page of a fire. Failures are silent: there is no link until a later try succeeds. */
+/** Finds the InciWeb page of a fire. After a failure there is no link until a later try succeeds. */
 export function createIncidentPages({ inciwebSource, inciwebPublications, onChange, now }: IncidentPagesOptions) {
   const publications = new Map<string, Awaited<ReturnType<IncidentPublicationSource['getPublication']>>>();
   const asking = new Set<string>();
   let index: readonly IncidentIndexEntry[] = [];
   let indexedAt = Number.NEGATIVE_INFINITY;
+  let isUnavailable = false;
 
   async function askOnce(key: string, signal: AbortSignal, ask: () => Promise<unknown>): Promise<void> {
     if (asking.has(key)) return;
@@ -34,9 +35,13 @@ export function createIncidentPages({ inciwebSource, inciwebPublications, onChan
     refreshIncidentIndex(signal: AbortSignal): void {
       if (now() - indexedAt < INCIDENT_INDEX_REFRESH_MS) return;
       void askOnce('index', signal, async () => {
-        [index, indexedAt] = [await inciwebSource.getIndex({ signal }), now()];
+        const answer = await inciwebSource.getIndex({ signal }).catch(() => null);
+        if (answer) [index, indexedAt] = [answer, now()];
+        isUnavailable = !answer && index.length === 0 && !signal.aborted;
       });
     },
+    /** The lack of a link says nothing then. */
+    isUnavailable: () => isUnavailable,
     /** Null until the page is known to be about this fire. Each page's dates are asked for once. */
     linkOf(incident: Omit<PerimeterRecord, 'polygons'>, signal: AbortSignal): string | null {
       const link = matchIncidentPageWithComplex(index, incident);

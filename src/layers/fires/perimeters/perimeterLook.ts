@@ -60,7 +60,7 @@ export function perimeterEntities({ stableId, polygons, containedPct }: Perimete
 export function buildPerimeterCard(
   incident: Incident,
   nowMs: number,
-  { link, heightM = 0 }: { link: string | null; heightM?: number },
+  { link, isInciwebDown, heightM = 0 }: { link: string | null; isInciwebDown: boolean; heightM?: number },
 ): WorldOverlayEntry {
   const {
     stableId,
@@ -93,7 +93,7 @@ export function buildPerimeterCard(
     [cause && `${cause} cause`, behavior, complexity],
     [personnel != null && `${whole(personnel)} personnel`, county && `${county} County`, cost && `${cost} to date`],
     [since('discovered', incident.discoveredTime), since('updated', incident.updatedTime)],
-    [link && 'InciWeb ↗ · click card to open'],
+    [link ? 'InciWeb ↗ · click card to open' : isInciwebDown && 'InciWeb unavailable'],
   ];
   return {
     id: `fire-perimeter-card:${stableId}`,

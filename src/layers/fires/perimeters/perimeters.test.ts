@@ -66,11 +66,12 @@ test('a clicked fire gets a card, then its link, and loses both when it is gone'
   ];
   const listenForGlobeClicks = vi.fn((_: GlobeViewer, __: GlobeClickListener) => () => {});
   const openExternal = vi.fn();
+  const getIndex = vi.fn(async () => INDEX).mockRejectedValueOnce(new Error('InciWeb HTTP 403'));
   const layer = createFirePerimetersLayer({
     ...services,
     clicks: { ...services.clicks, listenForGlobeClicks },
     source: { getSnapshot: async () => rows },
-    inciwebSource: { getIndex: async () => INDEX },
+    inciwebSource: { getIndex },
     inciwebPublications: { getPublication: async () => ({ createdMs: null, changedMs: Date.now() }) },
     openExternal,
   });
@@ -78,9 +79,10 @@ test('a clicked fire gets a card, then its link, and loses both when it is gone'
   await layer.update(viewer, { signal: null });
   listenForGlobeClicks.mock.lastCall![1].onClick({ id: 'fire-perimeter:p:0', card: null } as GlobeClick);
   expect(entriesOf('fire-perimeters')).toMatchObject([
-    { title: 'FIRE · Park', details: ['12,346 ac · 48% contained · US-CA'], interactive: false },
+    { title: 'FIRE · Park', details: ['12,346 ac · 48% contained · US-CA', 'InciWeb unavailable'], interactive: false },
   ]);
 
+  await layer.update(viewer, { signal: null });
   await vi.waitUntil(() => entriesOf('fire-perimeters')[0]!.interactive);
   entriesOf('fire-perimeters')[0]!.activate!();
   expect(openExternal).toHaveBeenCalledWith('https://inciweb.wildfire.gov/node/812');
