@@ -72,6 +72,23 @@ test('reads a list to its end that comes a hundred rows at a time', async () => 
   expect(cameras.map(({ id }) => id)).toEqual(['ontario-1', 'ontario-101', 'ontario-201']);
 });
 
+test('keeps the cameras of a district whose list comes short, until it has stayed so', async () => {
+  let isShort = false;
+  const row = (id: number) => ({ icd_Id: String(id), latitude: 32.8, longitude: -96.8 });
+  const { catalog, world } = await setUp({}, (url) =>
+    url.endsWith('districtCode=DAL')
+      ? Response.json({ roadwayCctvStatuses: { IH35: (isShort ? [1] : [1, 2, 3]).map(row) } })
+      : undefined,
+  );
+  const count = async () => (await catalog()).sources.filter(({ id }) => id.startsWith('txdot-dal-')).length;
+  expect(await count()).toBe(3);
+  isShort = true;
+  world.clock.jump(2 * 3_600_000);
+  expect(await count()).toBe(3);
+  world.clock.jump(11 * 3_600_000);
+  expect(await count()).toBe(1);
+});
+
 test('leaves out Norwegian cameras that somebody has blanked', () => {
   const features = ['Available', 'UnavailableDueToCameraFault', 'BlankedByPolice'].map((how) => ({
     properties: { cameraId: how, 'status.stillImageAvailability': `videoOrImages${how}` },

@@ -27,7 +27,10 @@ const CATALOG_PATIENCE_MS = 8.5 * SECOND_MS;
 /** A picture doesn't wait long for its list to be renewed: the old list will do. */
 const LOOKUP_PATIENCE_MS = 2 * SECOND_MS;
 
-type Services = Pick<FeedServices, 'settings' | 'upstream'>;
+/** How long a list that came short is not believed. */
+const SHORT_LIST_MS = 12 * HOUR_MS;
+
+type Services = Pick<FeedServices, 'settings' | 'upstream' | 'now'>;
 
 const LISTS = OPERATORS.flatMap((operator) =>
   (operator.districts ?? ['']).map((district) => ({
@@ -68,7 +71,7 @@ export async function findCamera(services: Services, id: string): Promise<Operat
 }
 
 async function loadList(services: Services, list: List, patienceMs: number): Promise<readonly Camera[]> {
-  const { settings, upstream } = services;
+  const { settings, upstream, now } = services;
   const { operator, district, prefix } = list;
   const { optionalKey, headers, listFreshMs = HOUR_MS } = operator;
   const keeping = { freshMs: listFreshMs, staleMs: STALE_MS.steady, timeLimitMs: LIST_TIME_LIMIT_MS, patienceMs };
@@ -78,8 +81,12 @@ async function loadList(services: Services, list: List, patienceMs: number): Pro
     return key ? `${url}${url.includes('?') ? '&' : '?'}${optionalKey.name}=${encodeURIComponent(key)}` : url;
   };
   const urls = operator.listPaths(district).map(urlOf);
-  const read = (documents: string[]) => toCameras(operator.read(documents, district), list, settings.addresses);
   const call = { ...keeping, key: `cameras ${prefix} ${settings.addresses[operator.listHost]}`, failureMs: MINUTE_MS };
+  function read(documents: string[]): Camera[] {
+    const cameras = toCameras(operator.read(documents, district), list, settings.addresses);
+    if (operator.comesShort) refuseShortList(call.key, cameras.length, now());
+    return cameras;
+  }
   const { value } =
     urls.length === 1 && !operator.furtherPaths
       ? await upstream.get({ ...call, url: urls[0]!, headers, disk: true, read: (answer) => read([answer.text()]) })
@@ -94,6 +101,15 @@ async function loadList(services: Services, list: List, patienceMs: number): Pro
           },
         });
   return value;
+}
+
+const lastLengths = new Map<string, { readonly length: number; readonly at: number }>();
+
+/** As after a failure, the last whole list then stays in use, and the operator is soon asked again. */
+function refuseShortList(key: string, length: number, nowMs: number): void {
+  const last = lastLengths.get(key);
+  if (last && length < last.length / 2 && nowMs - last.at < SHORT_LIST_MS) throw new Error('Most cameras are missing');
+  lastLengths.set(key, { length, at: nowMs });
 }
 
 /** By an address's ending. */

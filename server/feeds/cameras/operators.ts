@@ -23,6 +23,8 @@ export interface Operator {
   readonly optionalKey?: { readonly setting: string; readonly name: string };
   readonly headers?: Readonly<Record<string, string>>;
   readonly listFreshMs?: number;
+  /** Now and then most of a list is missing from it. */
+  readonly comesShort?: boolean;
   read(documents: readonly string[], district: string): readers.ListedCamera[];
   /** The only places that its pictures and streams may come from. */
   readonly mediaHosts: readonly CameraAddressName[];
@@ -66,6 +68,7 @@ export const OPERATORS: readonly Operator[] = [
     listHost: 'txdot',
     districts: TEXAS_DISTRICTS,
     listPaths: (district) => [`/its/DistrictIts/GetCctvStatusListByDistrict?districtCode=${district}`],
+    comesShort: true,
     read: fromJson(readers.readTxdot),
     mediaHosts: ['txdot'],
     stillFreshMs: 30 * SECOND_MS,
