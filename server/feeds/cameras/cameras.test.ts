@@ -31,9 +31,18 @@ test('lists every operator without its addresses, and serves a picture of each t
   const { sources } = await catalog();
   expect(JSON.stringify(sources)).not.toMatch(/https?:|null/);
   for (const { pack } of OPERATORS) {
-    const answer = await call(`/api/cctv/frame/${sources.find((camera) => camera.pack === pack)!.id}`);
+    const { id } = sources.find((camera) => camera.pack === pack)!;
+    const answer = await call(`/api/cctv/frame/${id}`, { headers: { 'user-agent': 'Mozilla/5.0' } });
     expect([pack, answer.status]).toEqual([pack, pack === 'deldot' ? 404 : 200]);
   }
+});
+
+test('leaves out an operator that wants a key, while there is none', async () => {
+  const { catalog } = await setUp({ ZLM_ONTARIO_511_KEY: '' });
+  const { sources, missingProviders } = await catalog();
+  expect(sources.length).toBeGreaterThan(0);
+  expect(missingProviders).not.toContain('Ontario 511');
+  expect(sources.filter(({ pack }) => pack === 'ontario')).toEqual([]);
 });
 
 test('an operator that fails costs only its own cameras', async () => {
@@ -59,17 +68,6 @@ test('drops cameras without a place, and those whose picture lies elsewhere', as
   ];
   const { catalog } = await setUp({}, (url) => (url.includes('b4k4') ? Response.json(list) : undefined));
   expect((await catalog()).sources.filter(({ pack }) => pack === 'austin').map(({ id }) => id)).toEqual(['austin-1']);
-});
-
-test('reads a list to its end that comes a hundred rows at a time', async () => {
-  const page = (url: string) => {
-    const { start } = JSON.parse(new URL(url).searchParams.get('query')!) as { start: number };
-    const row = { latLng: { geography: { wellKnownText: 'POINT (-78.92 42.91)' } }, images: [{ id: start + 1 }] };
-    return Response.json({ recordsTotal: 201, data: [row, { images: [{ id: start + 2 }] }] });
-  };
-  const { catalog } = await setUp({}, (url) => (url.includes('/GetData/') ? page(url) : undefined));
-  const cameras = (await catalog()).sources.filter(({ pack }) => pack === 'ontario');
-  expect(cameras.map(({ id }) => id)).toEqual(['ontario-1', 'ontario-101', 'ontario-201']);
 });
 
 test('keeps the cameras of a district whose list comes short, until it has stayed so', async () => {

@@ -36,12 +36,12 @@ export const cameras: Feed = (services) => {
     }
   }
 
-  async function pictureOf(id: string) {
+  async function pictureOf(id: string, browser: string | null) {
     const seed = CCTV_SEED_CAMERAS.find((camera) => camera.id === id);
     const camera = seed ? undefined : await findCamera(services, id);
     const { provider = 'Google Street View' } = camera?.source ?? {};
     if (camera?.stillUrl) {
-      const still = fetchStill(services, camera.stillUrl, camera.operator);
+      const still = fetchStill(services, camera.stillUrl, camera.operator, browser);
       return watched({ id, provider, label: provider, sourceKind: 'snapshot', feedType: 'image' }, still);
     }
     if (camera?.source.feedType === 'mjpeg') {
@@ -75,8 +75,8 @@ export const cameras: Feed = (services) => {
     {
       method: 'GET',
       path: '/api/cctv/frame/:id',
-      async handle(_, { segments }) {
-        const bytes = await pictureOf(segments.id!);
+      async handle(request, { segments }) {
+        const bytes = await pictureOf(segments.id!, request.headers.get('user-agent'));
         const headers = { 'content-type': pictureType(bytes)!, 'cache-control': 'private, max-age=60' };
         return new Response(bytes, { headers });
       },

@@ -43,7 +43,10 @@ type List = (typeof LISTS)[number];
 
 /** The cameras of all operators. One that fails costs only its own. */
 export async function loadCatalog(services: Services): Promise<CameraCatalog> {
-  const lists = LISTS.filter(({ operator }) => services.settings.addresses[operator.listHost]);
+  const { addresses, option } = services.settings;
+  const lists = LISTS.filter(
+    ({ operator: { listHost, key } }) => addresses[listHost] && (!key?.isNeeded || option(key.setting)),
+  );
   const answers = await Promise.allSettled(lists.map((list) => loadList(services, list, CATALOG_PATIENCE_MS)));
   if (lists.length > 0 && answers.every(({ status }) => status === 'rejected')) {
     throw new HttpError(502, 'No camera operator answers.');
@@ -73,14 +76,14 @@ export async function findCamera(services: Services, id: string): Promise<Operat
 async function loadList(services: Services, list: List, patienceMs: number): Promise<readonly Camera[]> {
   const { settings, upstream, now } = services;
   const { operator, district, prefix } = list;
-  const { optionalKey, headers, listFreshMs = HOUR_MS } = operator;
+  const { headers, listFreshMs = HOUR_MS } = operator;
   const keeping = { freshMs: listFreshMs, staleMs: STALE_MS.steady, timeLimitMs: LIST_TIME_LIMIT_MS, patienceMs };
-  const key = optionalKey && settings.option(optionalKey.setting);
-  const urlOf = (path: string) => {
+  const key = operator.key && settings.option(operator.key.setting);
+  const paths = operator.listPaths(district);
+  const urls = paths.map((path) => {
     const url = settings.addresses[operator.listHost] + path;
-    return key ? `${url}${url.includes('?') ? '&' : '?'}${optionalKey.name}=${encodeURIComponent(key)}` : url;
-  };
-  const urls = operator.listPaths(district).map(urlOf);
+    return key ? `${url}${url.includes('?') ? '&' : '?'}${operator.key!.name}=${encodeURIComponent(key)}` : url;
+  });
   const call = { ...keeping, key: `cameras ${prefix} ${settings.addresses[operator.listHost]}`, failureMs: MINUTE_MS };
   function read(documents: string[]): Camera[] {
     const cameras = toCameras(operator.read(documents, district), list, settings.addresses);
@@ -88,16 +91,14 @@ async function loadList(services: Services, list: List, patienceMs: number): Pro
     return cameras;
   }
   const { value } =
-    urls.length === 1 && !operator.furtherPaths
+    urls.length === 1
       ? await upstream.get({ ...call, url: urls[0]!, headers, disk: true, read: (answer) => read([answer.text()]) })
       : await upstream.share({
           ...call,
           async make(signal) {
             const request = { headers, signal, timeLimitMs: LIST_TIME_LIMIT_MS };
-            const load = async (url: string) => (await upstream.fetch({ ...request, url })).text();
-            const documents = await Promise.all(urls.map(load));
-            const further = operator.furtherPaths?.(documents[0]!) ?? [];
-            return read([...documents, ...(await Promise.all(further.map((path) => load(urlOf(path)))))]);
+            const answers = await Promise.all(urls.map((url) => upstream.fetch({ ...request, url })));
+            return read(answers.map((answer) => answer.text()));
           },
         });
   return value;

@@ -17,11 +17,11 @@ export interface Operator {
   readonly districts?: readonly string[];
   /** The documents that make up one list. */
   listPaths(district: string): readonly string[];
-  /** The rest of a list of which the first document tells the length. */
-  furtherPaths?(first: string): readonly string[];
-  /** A setting with a key that the operator may ask for, and the query name to send it under. */
-  readonly optionalKey?: { readonly setting: string; readonly name: string };
+  /** The setting that holds a key for the list, and the query name to send it under. */
+  readonly key?: { readonly setting: string; readonly name: string; readonly isNeeded: boolean };
   readonly headers?: Readonly<Record<string, string>>;
+  /** Its pictures are a web page for callers that are no browser, so it hears which browser we ask for. */
+  readonly asksForBrowser?: boolean;
   readonly listFreshMs?: number;
   /** Now and then most of a list is missing from it. */
   readonly comesShort?: boolean;
@@ -40,15 +40,6 @@ const fromJson =
 
 const TEXAS_DISTRICTS =
   'AUS ABL AMA ATL BMT BRY BWD CHS CRP DAL ELP FTW HOU LBB LFK LRD ODA PAR PHR SAT SJT TYL WAC WFS YKM'.split(' ');
-
-/** It sends no more rows at once. */
-const ONTARIO_PAGE_LENGTH = 100;
-const ONTARIO_MAX_PAGES = 30;
-
-const ontarioPage = (index: number) => {
-  const query = { columns: [], start: index * ONTARIO_PAGE_LENGTH, length: ONTARIO_PAGE_LENGTH };
-  return `/List/GetData/Cameras?query=${encodeURIComponent(JSON.stringify(query))}&lang=en-US`;
-};
 
 export const OPERATORS: readonly Operator[] = [
   {
@@ -102,7 +93,7 @@ export const OPERATORS: readonly Operator[] = [
     credit: 'Powered by TfL Open Data',
     listHost: 'tflCameras',
     listPaths: () => ['/Place/Type/JamCam'],
-    optionalKey: { setting: 'ZLM_TFL_APP_KEY', name: 'app_key' },
+    key: { setting: 'ZLM_TFL_APP_KEY', name: 'app_key', isNeeded: false },
     read: fromJson(readers.readTfl),
     mediaHosts: ['tflPictures'],
   },
@@ -111,14 +102,9 @@ export const OPERATORS: readonly Operator[] = [
     provider: 'Ontario 511',
     city: 'Ontario',
     listHost: 'ontario511',
-    // The documented list asks for a key; this one is what the operator's own page reads.
-    listPaths: () => [ontarioPage(0)],
-    furtherPaths(first) {
-      const { recordsTotal } = JSON.parse(first) as { recordsTotal: number };
-      const count = Math.min(Math.ceil(recordsTotal / ONTARIO_PAGE_LENGTH), ONTARIO_MAX_PAGES) - 1;
-      return Array.from({ length: Math.max(count, 0) }, (_, index) => ontarioPage(index + 1));
-    },
-    read: (documents) => documents.flatMap((document) => readers.readOntario(JSON.parse(document))),
+    listPaths: () => ['/api/v2/get/cameras?format=json&lang=en'],
+    key: { setting: 'ZLM_ONTARIO_511_KEY', name: 'key', isNeeded: true },
+    read: fromJson(readers.readOntario),
     mediaHosts: ['ontario511'],
   },
   {
@@ -171,11 +157,7 @@ export const OPERATORS: readonly Operator[] = [
     license: 'CC BY 4.0',
     listHost: 'nswCameras',
     listPaths: () => ['/cameras/traffic-cam.json'],
-    // Its pictures are a web page for callers that don't look like a browser.
-    headers: {
-      'user-agent':
-        'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36 Zelmora/0.1',
-    },
+    asksForBrowser: true,
     read: fromJson(readers.readNsw),
     mediaHosts: ['nswPictures'],
   },

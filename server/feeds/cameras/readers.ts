@@ -107,19 +107,19 @@ export function readTfl(json: unknown): ListedCamera[] {
 }
 
 export function readOntario(json: unknown): ListedCamera[] {
-  return list(at(json, 'data')).flatMap((row) => {
-    const [, lon, lat] = /^POINT \((\S+) (\S+)\)$/.exec(text(at(row, 'latLng', 'geography', 'wellKnownText'))) ?? [];
-    return inner(at(row, 'images'))
-      .filter((view) => at(view, 'blocked') !== true && at(view, 'disabled') !== true)
+  return list(json).flatMap((row) =>
+    inner(at(row, 'Views'))
+      .filter((view) => at(view, 'Status') === 'Enabled')
       .map((view) => ({
-        key: at(view, 'id'),
-        name: joined(at(row, 'location') || at(row, 'roadway'), at(view, 'description')),
-        lat,
-        lon,
-        headingDeg: headingIn(at(view, 'description')),
-        still: `${CAMERA_ADDRESSES.ontario511.url}/map/Cctv/${encodeURIComponent(text(at(view, 'id')))}`,
-      }));
-  });
+        key: at(view, 'Id'),
+        name: joined(at(row, 'Location') || at(row, 'Roadway'), at(view, 'Description')),
+        lat: at(row, 'Latitude'),
+        lon: at(row, 'Longitude'),
+        headingDeg: headingIn(at(view, 'Description')),
+        // The list's own `Url` has been seen to name a staging host.
+        still: `${CAMERA_ADDRESSES.ontario511.url}/map/Cctv/${encodeURIComponent(text(at(view, 'Id')))}`,
+      })),
+  );
 }
 
 export function readFintraffic(json: unknown): ListedCamera[] {

@@ -14,10 +14,16 @@ const AUSTIN_PLACEHOLDER = '58da0d53512030c5748d6ecf8337419586ab95d91e1ca2f9d634
 type Services = Pick<FeedServices, 'settings' | 'upstream'>;
 type Picture = Uint8Array<ArrayBuffer>;
 
-export async function fetchStill({ upstream }: Services, url: string, operator: Operator): Promise<Picture> {
+/** `browser` is the user agent that the picture is for. */
+export async function fetchStill(
+  { upstream }: Services,
+  url: string,
+  operator: Operator,
+  browser: string | null,
+): Promise<Picture> {
   const { value } = await upstream.get({
     url,
-    headers: operator.headers,
+    headers: { ...operator.headers, ...(operator.asksForBrowser && browser && { 'user-agent': browser }) },
     freshMs: operator.stillFreshMs ?? 10 * SECOND_MS,
     timeLimitMs: STILL_TIME_LIMIT_MS,
     maxBytes: MAX_STILL_BYTES,

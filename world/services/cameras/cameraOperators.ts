@@ -100,20 +100,13 @@ const tfl: Lists = (path) =>
     ],
   }));
 
-/** A hundred rows at most, from the given one on. */
-const ontario: Lists = (path, query) => {
-  if (path !== '/List/GetData/Cameras') return undefined;
-  const { start } = JSON.parse(query.get('query') ?? '') as { start: number };
-  const sites = sitesAround(43.72, -79.4, 10);
-  return {
-    recordsTotal: sites.length,
-    data: sites.slice(start, start + 100).map(({ id, name, lat, lon, looks, works }) => ({
-      ...{ id, roadway: 'Highway 401', direction: 'Unknown', location: name },
-      latLng: { geography: { wellKnownText: `POINT (${lon} ${lat})` } },
-      images: [{ id: 800 + id, description: `Looking ${looks}`, blocked: false, disabled: !works }],
-    })),
-  };
-};
+const ontario: Lists = (path, query) =>
+  path === '/api/v2/get/cameras' &&
+  query.get('key') === 'simulated' &&
+  sitesAround(43.72, -79.4, 10).map(({ id, name, lat, lon, looks, works }) => ({
+    ...{ Id: id, Roadway: 'Highway 401', Direction: 'Unknown', Latitude: lat, Longitude: lon, Location: name },
+    Views: [{ Id: 800 + id, Status: works ? 'Enabled' : 'Disabled', Description: `Looking ${looks}` }],
+  }));
 
 const fintraffic: Lists = (path) =>
   path === '/api/weathercam/v1/stations' &&
@@ -183,7 +176,7 @@ export const CAMERA_OPERATORS: readonly WorldService[] = [
   operator('deldot', ['deldotCameras', 'deldotVideo'], deldot),
   operator('caltrans', ['caltrans', 'caltransVideo'], caltrans),
   operator('tfl', ['tflCameras', 'tflPictures'], tfl),
-  operator('ontario', ['ontario511'], ontario),
+  { ...operator('ontario', ['ontario511'], ontario), keys: { ZLM_ONTARIO_511_KEY: 'simulated' } },
   operator('fintraffic', ['fintrafficCameras', 'fintrafficPictures'], fintraffic),
   operator('calgary', ['calgaryCameras', 'calgaryPictures'], calgary),
   operator('vegvesen', ['vegvesenCameras', 'vegvesenPictures', 'vegvesenVideo'], vegvesen),
