@@ -54,9 +54,12 @@ test.each([
   ['cut short', () => says('Calm', { status: 'incomplete' }), CONTEXT, 502],
   ['empty', () => says(' '), CONTEXT, 502],
   ['refused', () => Response.json({ error: { message: 'bad key sk-1' } }, { status: 401 }), CONTEXT, 502],
+  ['from a retired model', () => Response.json({}, { status: 404 }), CONTEXT, 502, 'ZLM_HUD_MODEL'],
   ['no question', () => says('Calm'), { placeLabels: 'Austin' }, 400],
-])('an answer that is %s is an error', async (_, answer, body, status) => {
+])('an answer that is %s is an error', async (_, answer, body, status, words = '') => {
   const response = await setUp(answer).ask(body);
   expect(response.status).toBe(status);
-  expect(await response.text()).not.toContain('sk-1');
+  const text = await response.text();
+  expect(text).toContain(words);
+  expect(text).not.toContain('sk-1');
 });

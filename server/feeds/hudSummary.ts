@@ -5,11 +5,13 @@ import { HttpError } from '../http/httpError.ts';
 import { busyPause } from '../upstream/refusals.ts';
 import { MINUTE_MS } from '../upstream/upstream.ts';
 import type { Feed } from './feed.ts';
+import { explainRefusedModel } from './refusedModel.ts';
 
 const MAX_BODY_BYTES = 64 * 1024;
 /** The page gives up after 5 s. */
 const TIME_LIMIT_MS = 4500;
-const MODEL = 'gpt-4.1-nano';
+/** Small, quick, and able to answer without reasoning, which would use up the tokens. */
+const DEFAULT_MODEL = 'gpt-6-luna';
 const MAX_LETTERS = 160;
 
 const INSTRUCTIONS =
@@ -29,22 +31,28 @@ export const hudSummary: Feed = ({ settings, upstream }) => [
       const key = settings.keys.OPENAI_API_KEY;
       if (!key) return answer(HUD_SUMMARY_NOT_CONFIGURED);
       const input = JSON.stringify(body.output);
-      const { value } = await upstream.get({
-        key: `hud summary ${input}`,
-        url: `${settings.addresses.openAi}/responses`,
-        headers: { authorization: `Bearer ${key}`, 'content-type': 'application/json' },
-        body: JSON.stringify({
-          model: MODEL,
-          instructions: INSTRUCTIONS,
-          input,
-          max_output_tokens: 80,
-          store: false,
-        }),
-        freshMs: MINUTE_MS,
-        timeLimitMs: TIME_LIMIT_MS,
-        pauseAfter: busyPause,
-        read: (response) => readLine(response.json()),
-      });
+      const model = settings.option('ZLM_HUD_MODEL') || DEFAULT_MODEL;
+      const { value } = await upstream
+        .get({
+          key: `hud summary ${input}`,
+          url: `${settings.addresses.openAi}/responses`,
+          headers: { authorization: `Bearer ${key}`, 'content-type': 'application/json' },
+          body: JSON.stringify({
+            model,
+            instructions: INSTRUCTIONS,
+            input,
+            reasoning: { effort: 'none' },
+            max_output_tokens: 80,
+            store: false,
+          }),
+          freshMs: MINUTE_MS,
+          timeLimitMs: TIME_LIMIT_MS,
+          pauseAfter: busyPause,
+          read: (response) => readLine(response.json()),
+        })
+        .catch((error) => {
+          throw explainRefusedModel(error, model, 'ZLM_HUD_MODEL');
+        });
       return answer({ summary: withFeedState(value, body.output.feedProvenance.overall) });
     },
   },
