@@ -57,6 +57,22 @@ test('asks once in two hours, and leaves CelesTrak alone for two hours after any
   expect((await call('/api/celestrak/visual')).ok).toBe(true);
 });
 
+test('a list that this address has had already rests alone; any other 403 closes CelesTrak for two hours', async () => {
+  let nowMs = Date.UTC(2026, 10, 19);
+  const fetchImpl = vi.fn<typeof fetch>(async () => new Response(csv(ROW)));
+  const refuse = (text: string) => fetchImpl.mockResolvedValueOnce(new Response(text, { status: 403 }));
+  const call = serveFeed(celestrak, { fetchImpl, now: () => nowMs });
+  const ask = async (group: string) => (await call(`/api/celestrak/${group}`)).ok;
+  refuse('GP data has not updated since your last successful\ndownload of GROUP=active at 2026-11-18 23:16:25 UTC.');
+  expect([await ask('active'), await ask('geo')]).toEqual([false, true]);
+  nowMs += 119 * MINUTE_MS;
+  expect([await ask('active'), fetchImpl.mock.calls.length]).toEqual([false, 2]);
+  nowMs += MINUTE_MS;
+  expect(await ask('active')).toBe(true);
+  refuse('Forbidden');
+  expect([await ask('visual'), await ask('stations'), fetchImpl.mock.calls.length]).toEqual([false, false, 4]);
+});
+
 test('keeps the last whole list when a download breaks off, and shows a part when there is none', async () => {
   let nowMs = Date.UTC(2026, 10, 19);
   const whole = csv(ROW, ROW.replace('100123', '100124'), ROW);
