@@ -7,12 +7,12 @@ export const cesiumIon: WorldService = {
   settings: { ZLM_CESIUM_ION_URL: '' },
 
   handle(request, path) {
-    if (path !== '/v1/assets') return new Response(null, { status: 404 });
+    if (path !== '/v1/assets/1/endpoint') return new Response(null, { status: 404 });
     return (
       refuseKey(new URL(request.url).searchParams.get('access_token'), {
         status: 401,
         body: { code: 'InvalidCredentials', message: 'Invalid access token' },
-      }) ?? Response.json({ items: [] })
+      }) ?? Response.json({})
     );
   },
 };

@@ -75,7 +75,9 @@ const KEY_TESTS: Partial<Record<KeyName, KeyTest>> = {
   },
 
   async CESIUM_ION_TOKEN(key, ask) {
-    const response = await ask(withQuery(`${outsideAddress('cesiumIon')}/v1/assets`, { access_token: key }));
+    // The world's terrain, which every token may read. Most tokens may not list assets.
+    const address = `${outsideAddress('cesiumIon')}/v1/assets/1/endpoint`;
+    const response = await ask(withQuery(address, { access_token: key }));
     if (response.ok) return success('Cesium Ion token is valid!');
     const reason = await readReason(response, ['message']);
     return failure(`Cesium Ion Error: ${reason ?? `HTTP ${response.status}`}`);
