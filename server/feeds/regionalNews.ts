@@ -2,7 +2,7 @@ import { XMLParser } from 'fast-xml-parser';
 import * as v from 'valibot';
 import type { RegionalArticle } from '../../contract/core.ts';
 import { usualPause } from '../upstream/refusals.ts';
-import { type Kept, MINUTE_MS, STALE_MS } from '../upstream/upstream.ts';
+import { type Kept, MINUTE_MS, SECOND_MS, STALE_MS } from '../upstream/upstream.ts';
 import type { FeedServices } from './feed.ts';
 
 export interface RegionalNews {
@@ -11,7 +11,8 @@ export interface RegionalNews {
 }
 
 const MAX_ARTICLES = 10;
-const KEEPING = { freshMs: 15 * MINUTE_MS, staleMs: STALE_MS.weather, failureMs: MINUTE_MS, timeLimitMs: 4000 };
+const KEEPING = { freshMs: 15 * MINUTE_MS, staleMs: STALE_MS.weather, failureMs: MINUTE_MS };
+const PATIENCE_MS = 4 * SECOND_MS;
 
 /** What was written about a place in the last day; the second source is asked when the first fails. */
 export async function findNews(services: Services, text: string): Promise<RegionalNews> {
@@ -29,6 +30,7 @@ function askGoogleNews({ settings, upstream }: Services, text: string) {
   return upstream.get({
     url: `${settings.addresses.googleNews}/search?${query}`,
     ...KEEPING,
+    timeLimitMs: PATIENCE_MS,
     read: (answer) => newestFirst(v.parse(Rss, rssReader.parse(answer.text())).rss.channel.item.map(readItem)),
   });
 }
@@ -83,6 +85,9 @@ function askGdelt({ settings, upstream }: Services, text: string) {
   return upstream.get({
     url: `${settings.addresses.gdelt}/doc/doc?${query}`,
     ...KEEPING,
+    // It takes ten seconds or more, even to refuse. The next caller gets what comes after this one has left.
+    timeLimitMs: 30 * SECOND_MS,
+    patienceMs: PATIENCE_MS,
     pauseAfter: (refusal) => (refusal.status === 429 ? 15 * MINUTE_MS : usualPause(refusal)),
     read(answer) {
       const json = JSON.parse(answer.text().replace(/\p{Cc}/gu, ' '));
