@@ -32,7 +32,8 @@ interface Question {
 
 const MAX_CELLS_IN_MEMORY = 500;
 const MAX_PLACES_IN_CELL = 5000;
-const MAX_PLACES_IN_CALL = 256;
+/** The service loads a tile for each place that lies apart, so many more of them could outlast the time limit. */
+export const MAX_PLACES_IN_CALL = 32;
 const CALLS_AT_ONCE = 2;
 const TIME_LIMIT_MS = 20_000;
 /** After a failed call, unknown places fail at once for so long. */

@@ -4,14 +4,13 @@ import { HttpError } from '../../http/httpError.ts';
 import { SECOND_MS } from '../../upstream/upstream.ts';
 import { UpstreamError } from '../../upstream/upstreamError.ts';
 import type { Feed, FeedServices } from '../feed.ts';
-import { groundElevations } from '../groundElevations.ts';
+import { groundElevations, MAX_PLACES_IN_CALL } from '../groundElevations.ts';
 import { findCamera, loadCatalog } from './catalog.ts';
 import { serveFilm } from './films.ts';
 import { fetchLivePicture, fetchStill, fetchStreetView, pictureType } from './stills.ts';
 import { createStreams, SEGMENT_TIME_LIMIT_MS } from './streams.ts';
 
 const MAX_HEALTH_ENTRIES = 500;
-const HEIGHTS_PER_CALL = 256;
 
 /** Public cameras: their list, their pictures, their live streams, and what became of our last call to each. */
 export const cameras: Feed = (services) => {
@@ -110,8 +109,8 @@ export const cameras: Feed = (services) => {
 /** The page is about to ask how high the ground under each camera is. One call at a time leaves room for others. */
 async function resolveHeights(services: FeedServices, sources: readonly CameraSource[]): Promise<void> {
   try {
-    for (let start = 0; start < sources.length && !services.signal.aborted; start += HEIGHTS_PER_CALL) {
-      await groundElevations(services).find(sources.slice(start, start + HEIGHTS_PER_CALL));
+    for (let start = 0; start < sources.length && !services.signal.aborted; start += MAX_PLACES_IN_CALL) {
+      await groundElevations(services).find(sources.slice(start, start + MAX_PLACES_IN_CALL));
     }
   } catch {
     // The page's own request will meet the same failure, and falls back to the geoid.
