@@ -22,7 +22,7 @@ export const openAi: WorldService = {
     });
     if (refusal) return refusal;
     if (path === '/v1/models') {
-      return Response.json({ object: 'list', data: [{ id: 'gpt-realtime-2', object: 'model', owned_by: 'system' }] });
+      return Response.json({ object: 'list', data: [{ id: 'gpt-realtime-2.1', object: 'model', owned_by: 'system' }] });
     }
     if (request.method !== 'POST') return new Response(null, { status: 404 });
     const question = (await request.json()) as Record<string, unknown>;
