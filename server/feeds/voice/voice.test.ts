@@ -33,10 +33,18 @@ test.each([
   ['a ChatGPT sign-in', env, '?auth=oauth', secret, 501, 'can not sign in'],
   ['a wrong key', env, '', async () => Response.json({ error: { message: 'Incorrect: sk-own' } }, { status: 401 }), 502, 'refused OPENAI_API_KEY'],
   ['an empty account', env, '', async () => Response.json({}, { status: 429 }), 429, 'no credit left'],
+  ['a retired model', env, '', async () => Response.json({}, { status: 404 }), 502, 'may be retired'],
   ['nonsense', env, '', async () => new Response('<html>'), 502, 'no secret'],
 ])('%s is told in our own words', async (_, env, query, fetchImpl, status, words) => {
   const response = await serveFeed(voiceToken, { fetchImpl, env })(`/api/realtime/token${query}`);
   expect([response.status, await response.json()]).toEqual([status, { error: expect.stringContaining(words) }]);
+});
+
+test('a retired caption model costs only the captions', async () => {
+  const fetchImpl: typeof fetch = async (_, init) =>
+    String(init!.body).includes('transcription') ? Response.json({}, { status: 400 }) : secret();
+  const response = await serveFeed(voiceToken, { fetchImpl, env })('/api/realtime/token');
+  expect([response.status, response.headers.get('X-ZLM-Voice-Transcribe-Model')]).toEqual([200, null]);
 });
 
 test('the debug log takes one line a record, and rotates', async () => {

@@ -22,10 +22,13 @@ const MAX_SECRETS_PER_MINUTE = 12;
 
 const NO_CREDIT = 'OpenAI refuses for now: the account has no credit left, or made too many calls.';
 
+/** What OpenAI answers when it no longer has a model. */
+const MODEL_REFUSED: readonly number[] = [400, 404];
+
 const Secret = v.object({ value: v.pipe(v.string(), v.nonEmpty()), expires_at: v.number() });
 
 /** A short-lived secret with which the page calls OpenAI by itself. The key never leaves the server. */
-export const voiceToken: Feed = ({ settings, upstream, now }) => {
+export const voiceToken: Feed = ({ settings, upstream, log, now }) => {
   let mintedAt: number[] = [];
 
   function countSecret(): void {
@@ -50,26 +53,39 @@ export const voiceToken: Feed = ({ settings, upstream, now }) => {
         if (!key) throw new HttpError(503, 'The voice needs OPENAI_API_KEY on the server.');
         countSecret();
         const tier = normalizeVoiceTier(query.get('tier'));
-        const answer = await upstream
-          .fetch({
-            url: `${settings.addresses.openAi}/realtime/client_secrets`,
-            method: 'POST',
-            headers: { authorization: `Bearer ${key}`, 'content-type': 'application/json' },
-            body: JSON.stringify(secretRequest(VOICE_MODELS[tier])),
-            timeLimitMs: 25 * SECOND_MS,
-            accept: [401],
-            pauseAfter: busyPause,
-            signal,
-          })
-          .catch((error) => {
-            // Also while the pause after such an answer lasts.
-            throw error.status === 429 ? new HttpError(429, NO_CREDIT, { headers: { 'retry-after': '60' } }) : error;
-          });
+        const model = VOICE_MODELS[tier];
+        const ask = (captionModel?: string) =>
+          upstream
+            .fetch({
+              url: `${settings.addresses.openAi}/realtime/client_secrets`,
+              method: 'POST',
+              headers: { authorization: `Bearer ${key}`, 'content-type': 'application/json' },
+              body: JSON.stringify(secretRequest(model, captionModel)),
+              timeLimitMs: 25 * SECOND_MS,
+              accept: [401, ...MODEL_REFUSED],
+              pauseAfter: busyPause,
+              signal,
+            })
+            .catch((error) => {
+              // Also while the pause after such an answer lasts.
+              throw error.status === 429 ? new HttpError(429, NO_CREDIT, { headers: { 'retry-after': '60' } }) : error;
+            });
+        let answer = await ask(CAPTION_MODEL);
+        const hasCaptions = !MODEL_REFUSED.includes(answer.status);
+        if (!hasCaptions) {
+          answer = await ask();
+          if (MODEL_REFUSED.includes(answer.status)) {
+            throw new HttpError(502, `OpenAI refuses the voice model "${model}". It may be retired.`);
+          }
+          log.problem(
+            `OpenAI refuses "${CAPTION_MODEL}", so the voice goes on without the user's own words in writing`,
+          );
+        }
         if (answer.status === 401) throw new HttpError(502, 'OpenAI refused OPENAI_API_KEY.');
         const headers = {
-          [VOICE_HEADERS.model]: VOICE_MODELS[tier],
+          [VOICE_HEADERS.model]: model,
           [VOICE_HEADERS.tier]: tier,
-          [VOICE_HEADERS.transcribeModel]: CAPTION_MODEL,
+          ...(hasCaptions && { [VOICE_HEADERS.transcribeModel]: CAPTION_MODEL }),
         };
         try {
           return Response.json(v.parse(Secret, answer.json()), { headers });
@@ -82,7 +98,7 @@ export const voiceToken: Feed = ({ settings, upstream, now }) => {
 };
 
 /** The page configures nothing: the whole session is in the secret. */
-function secretRequest(model: string) {
+function secretRequest(model: string, captionModel?: string) {
   const tools = [...LOCAL_TOOL_SCHEMAS.map((tool) => ({ type: 'function', ...tool })), ...voiceQueryToolDeclarations()];
   return {
     expires_after: { anchor: 'created_at', seconds: SECRET_LIFETIME_S },
@@ -93,7 +109,7 @@ function secretRequest(model: string) {
       output_modalities: ['audio'],
       audio: {
         input: {
-          transcription: { model: CAPTION_MODEL },
+          transcription: captionModel && { model: captionModel },
           turn_detection: {
             type: 'server_vad',
             threshold: 0.5,
