@@ -6,6 +6,7 @@ import { busyPause } from '../upstream/refusals.ts';
 import { MINUTE_MS } from '../upstream/upstream.ts';
 import { createDailyAllowance } from './dailyAllowance.ts';
 import type { Feed } from './feed.ts';
+import { explainRefusedGoogleKey, googleServerKey } from './googleKey.ts';
 
 const FIELDS = ['id', 'displayName', 'formattedAddress', 'location', 'viewport', 'primaryType', 'types'];
 /** The page gives up after five seconds. */
@@ -15,7 +16,7 @@ const DEFAULT_CALLS_PER_DAY = 500;
 /** Places by name or around a point. Calls cost money, and Google's terms forbid keeping the answers on disk. */
 export const googlePlaces: Feed = (services) => {
   const { settings, upstream } = services;
-  const key = settings.keys.GOOGLE_MAPS_SERVER_API_KEY ?? settings.keys.GOOGLE_MAPS_API_KEY;
+  const key = googleServerKey(settings);
   const setting = Number.parseInt(settings.option('ZLM_GOOGLE_PLACES_PER_DAY') ?? '', 10);
   const spendCall = createDailyAllowance(services, {
     record: 'google-places-calls',
@@ -27,27 +28,31 @@ export const googlePlaces: Feed = (services) => {
     const base = settings.addresses.googlePlaces;
     if (!key || !base) return Response.json({ configured: false, places: [] } satisfies PlacesAnswer);
     const body = JSON.stringify({ languageCode: 'en', ...question });
-    const { value } = await upstream.share({
-      key: `google-places ${method} ${body}`,
-      freshMs: 10 * MINUTE_MS,
-      timeLimitMs: TIME_LIMIT_MS,
-      async make(signal) {
-        const answer = await spendCall(() =>
-          upstream.fetch({
-            url: `${base}/places:${method}`,
-            headers: {
-              'content-type': 'application/json',
-              'x-goog-api-key': key,
-              'x-goog-fieldmask': FIELDS.map((field) => `places.${field}`).join(),
-            },
-            body,
-            pauseAfter: busyPause,
-            signal,
-          }),
-        );
-        return v.parse(Found, answer.json()).places.flatMap(readPlace);
-      },
-    });
+    const { value } = await upstream
+      .share({
+        key: `google-places ${method} ${body}`,
+        freshMs: 10 * MINUTE_MS,
+        timeLimitMs: TIME_LIMIT_MS,
+        async make(signal) {
+          const answer = await spendCall(() =>
+            upstream.fetch({
+              url: `${base}/places:${method}`,
+              headers: {
+                'content-type': 'application/json',
+                'x-goog-api-key': key,
+                'x-goog-fieldmask': FIELDS.map((field) => `places.${field}`).join(),
+              },
+              body,
+              pauseAfter: busyPause,
+              signal,
+            }),
+          );
+          return v.parse(Found, answer.json()).places.flatMap(readPlace);
+        },
+      })
+      .catch((error) => {
+        throw explainRefusedGoogleKey(error);
+      });
     const places = value.slice(0, limit).map((place) => ({
       ...place,
       distanceM: Math.round(1000 * haversineKm(from.lat, from.lon, place.latitude, place.longitude)),

@@ -51,8 +51,10 @@ test("place searches need a key, share a call within 100 m, and stop at the day'
 test('a refused call costs nothing of the day', async () => {
   const answers = [new Response('', { status: 400 }), new Response('', { status: 403 }), Response.json({})];
   const { call } = serve(() => answers.shift()!, { GOOGLE_MAPS_API_KEY: 'key', ZLM_GOOGLE_PLACES_PER_DAY: '1' });
-  const ask = async (lat: number) => (await call(`/api/google/nearby-places?lat=${lat}&lon=8&radiusM=500`)).status;
-  expect([await ask(50), await ask(51), await ask(52), await ask(53)]).toEqual([502, 502, 200, 429]);
+  const ask = (lat: number) => call(`/api/google/nearby-places?lat=${lat}&lon=8&radiusM=500`);
+  expect((await ask(50)).status).toBe(502);
+  expect(await (await ask(51)).text()).toContain('GOOGLE_MAPS_SERVER_API_KEY');
+  expect([(await ask(52)).status, (await ask(53)).status]).toEqual([200, 429]);
 });
 
 test('words the turns of a route, and answers "no route found" for no way through', async () => {

@@ -4,6 +4,7 @@ import { busyPause } from '../../upstream/refusals.ts';
 import { DAY_MS, HOUR_MS, SECOND_MS } from '../../upstream/upstream.ts';
 import { UpstreamError } from '../../upstream/upstreamError.ts';
 import type { FeedServices } from '../feed.ts';
+import { explainRefusedGoogleKey, googleServerKey } from '../googleKey.ts';
 import type { Operator } from './operators.ts';
 
 const MAX_STILL_BYTES = 3 * 1024 * 1024;
@@ -74,7 +75,7 @@ export interface StreetViewPose {
 
 /** Stands in for a camera that has no still. Each picture costs money, so the pose must be one from our own tables. */
 export async function fetchStreetView({ settings, upstream }: Services, pose: StreetViewPose): Promise<Picture> {
-  const key = settings.keys.GOOGLE_MAPS_SERVER_API_KEY ?? settings.keys.GOOGLE_MAPS_API_KEY;
+  const key = googleServerKey(settings);
   if (!key) throw new HttpError(404, 'This camera has no still picture.');
   const query = new URLSearchParams({
     size: '640x360',
@@ -85,15 +86,19 @@ export async function fetchStreetView({ settings, upstream }: Services, pose: St
     return_error_code: 'true',
     key,
   });
-  const { value } = await upstream.get({
-    url: `${settings.addresses.streetView}?${query}`,
-    freshMs: DAY_MS,
-    failureMs: HOUR_MS / 12,
-    timeLimitMs: STILL_TIME_LIMIT_MS,
-    maxBytes: MAX_STILL_BYTES,
-    pauseAfter: busyPause,
-    read: ({ bytes }) => checkPicture(bytes),
-  });
+  const { value } = await upstream
+    .get({
+      url: `${settings.addresses.streetView}?${query}`,
+      freshMs: DAY_MS,
+      failureMs: HOUR_MS / 12,
+      timeLimitMs: STILL_TIME_LIMIT_MS,
+      maxBytes: MAX_STILL_BYTES,
+      pauseAfter: busyPause,
+      read: ({ bytes }) => checkPicture(bytes),
+    })
+    .catch((error) => {
+      throw explainRefusedGoogleKey(error);
+    });
   return value;
 }
 

@@ -25,7 +25,7 @@ const Address = v.object({
   address_components: v.fallback(goodRows(v.object({ long_name: v.string(), types: Types })), []),
 });
 const Result = v.object({ ...Address.entries, geometry: v.object({ location: Corner, bounds: Box, viewport: Box }) });
-const Answer = v.object({ status: v.string(), results: v.array(v.unknown()) });
+const Answer = v.object({ status: v.string(), results: v.array(v.unknown()), error_message: v.optional(v.string()) });
 
 export interface GoogleFormatOptions {
   /** Undefined when the service can't be asked, for want of a key. */
@@ -39,7 +39,9 @@ export function createGoogleFormatGeocoder({ request }: GoogleFormatOptions): Ge
         const response = await request(text, options);
         if (!response) return NOT_FOUND;
         if (!response.ok) return UNANSWERED;
-        const { status, results } = v.parse(Answer, await response.json());
+        const { status, results, error_message } = v.parse(Answer, await response.json());
+        // Also for a good key that is restricted to websites.
+        if (status === 'REQUEST_DENIED') console.warn('[Search] Google finds no places for this key:', error_message);
         if (status === 'ZERO_RESULTS' && results.length === 0) return NOT_FOUND;
         const place = status === 'OK' ? googleResultToPlace(results[0]) : null;
         return { place, answered: place !== null };
