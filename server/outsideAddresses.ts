@@ -39,6 +39,12 @@ export const OUTSIDE_ADDRESSES = {
     title: 'TeleGeography',
   },
   radioBrowser: { setting: 'ZLM_RADIO_BROWSER_URL', url: 'https://de1.api.radio-browser.info', title: 'Radio Browser' },
+  /** The name of whichever of its servers are running. */
+  anyRadioBrowser: {
+    setting: 'ZLM_ANY_RADIO_BROWSER_URL',
+    url: 'https://all.api.radio-browser.info',
+    title: 'Every server of Radio Browser',
+  },
   dataSf: { setting: 'ZLM_DATA_SF_URL', url: 'https://data.sfgov.org/resource', title: 'DataSF' },
   nominatim: {
     setting: 'ZLM_NOMINATIM_URL',

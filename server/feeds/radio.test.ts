@@ -45,6 +45,15 @@ test('odd stations are tidied or dropped, so that the page accepts the rest; an 
   expect(await ask()).toEqual({ ...fresh, stale: true });
 });
 
+test("asks the directory's other servers when the usual one is gone", async () => {
+  const fetchImpl: typeof fetch = async (input) =>
+    new URL(String(input)).hostname.startsWith('de1.')
+      ? new Response('', { status: 502 })
+      : Response.json([row(1, {})]);
+  const answer = await (await serveFeed(radio, { fetchImpl })('/api/radio/stations')).json();
+  expect(answer).toMatchObject({ stale: false, stations: [{ id: idOf(1) }] });
+});
+
 test('a play is passed on once a minute, and only by a station id', async () => {
   const fetchImpl = vi.fn(async () => Response.json({}));
   const call = serveFeed(radio, { fetchImpl });

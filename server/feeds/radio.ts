@@ -3,7 +3,7 @@ import { RADIO_MAX_AGE_MS, type RadioDirectoryResponse, RadioStationId } from '.
 import { HttpError } from '../http/httpError.ts';
 import { packedResponse, packJson } from '../http/packedJson.ts';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '../upstream/upstream.ts';
-import type { Feed } from './feed.ts';
+import type { Feed, FeedServices } from './feed.ts';
 import { readStations } from './radioRows.ts';
 
 const SEARCH = 'has_geo_info=true&is_https=true&hidebroken=true&order=clickcount&reverse=true&limit=6000';
@@ -16,15 +16,7 @@ export const radio: Feed = ({ settings, upstream }) => [
     timeLimitMs: 28 * SECOND_MS,
     async handle(request) {
       if (!settings.addresses.radioBrowser) throw new HttpError(503, 'This server has no radio directory.');
-      const { value, fetchedAt, stale } = await upstream.get({
-        url: `${settings.addresses.radioBrowser}/json/stations/search?${SEARCH}`,
-        timeLimitMs: 27 * SECOND_MS,
-        maxBytes: 32 * 1024 ** 2,
-        freshMs: 6 * HOUR_MS,
-        staleMs: RADIO_MAX_AGE_MS - HOUR_MS,
-        disk: true,
-        read: ({ bytes }) => packJson({ stations: readStations(bytes) }),
-      });
+      const { value, fetchedAt, stale } = await findStations({ settings, upstream });
       // The time of the fetch serves as the generation: it only rises, and is kept on disk with the answer.
       const generation = { acceptedGeneration: Math.floor(fetchedAt), catalogInstance: 'radio-browser' };
       const updatedAt = new Date(fetchedAt).toISOString();
@@ -46,3 +38,23 @@ export const radio: Feed = ({ settings, upstream }) => [
     },
   },
 ];
+
+/** The directory's servers come and go, and the failure of one says nothing about the others. */
+async function findStations({ settings, upstream }: Pick<FeedServices, 'settings' | 'upstream'>) {
+  const ask = (address: string, failureMs?: number) =>
+    upstream.get({
+      key: 'radio stations',
+      url: `${address}/json/stations/search?${SEARCH}`,
+      timeLimitMs: 27 * SECOND_MS,
+      maxBytes: 32 * 1024 ** 2,
+      freshMs: 6 * HOUR_MS,
+      staleMs: RADIO_MAX_AGE_MS - HOUR_MS,
+      failureMs,
+      disk: true,
+      read: ({ bytes }) => packJson({ stations: readStations(bytes) }),
+    });
+  // Without its 0 milliseconds, the second call would be answered by the first one's failure.
+  const usual = ask(settings.addresses.radioBrowser);
+  const found = await usual.catch(() => null);
+  return found && !found.stale ? found : ask(settings.addresses.anyRadioBrowser, 0).catch(() => usual);
+}

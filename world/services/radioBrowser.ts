@@ -19,7 +19,7 @@ const TAGS = [
 /** A station in each large town. Their streams must be public addresses, so none of them sounds unless a test answers it. */
 export const radioBrowser: WorldService = {
   name: 'radio-browser',
-  settings: { ZLM_RADIO_BROWSER_URL: '' },
+  settings: { ZLM_RADIO_BROWSER_URL: '', ZLM_ANY_RADIO_BROWSER_URL: '' },
   handle(_request, path) {
     if (path.startsWith('/json/url/')) return Response.json({ ok: true });
     return Response.json(allPlaces().slice(0, 3_300).map(stationOf));
