@@ -1,10 +1,4 @@
-import {
-  Cesium3DTileset,
-  createGooglePhotorealistic3DTileset,
-  GoogleMaps,
-  IonResource,
-  Resource,
-} from '@cesium/engine';
+import { Cesium3DTileset, GoogleMaps, IonResource, Resource } from '@cesium/engine';
 import { DATA_CREDITS, registerDataCredits } from '../app/credits/dataCredits.ts';
 import { createSurfaceServices, type SurfaceServices } from '../app/ground/surfaceServices.ts';
 import { startLogoGaze } from '../app/loadingScreen/logoGaze.ts';
@@ -113,7 +107,7 @@ async function setUpScene({
 
   const mayHaveTiles = Boolean(googleApiKey || googleTokens || cesiumToken);
   say(mayHaveTiles ? 'Loading Google 3D Tiles...' : 'Loading the keyless globe...');
-  const engine = { Cesium3DTileset, createGooglePhotorealistic3DTileset, GoogleMaps, IonResource, Resource };
+  const engine = { Cesium3DTileset, GoogleMaps, IonResource, Resource };
   const { tileset, route, errors } = await loadGoogle3dTiles(engine, {
     googleApiKey,
     cesiumToken,

@@ -1,26 +1,23 @@
 import { type Cesium3DTileset, Resource } from '@cesium/engine';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { loadGoogle3dTiles, type TilesEngine } from './photorealTiles.ts';
 import { createTilesTokenClient, parseTilesToken } from './tilesTokens.ts';
 
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
 const tileset = { destroy: vi.fn() } as unknown as Cesium3DTileset;
 
-function createEngine(overrides: Record<string, unknown> = {}) {
-  const resources: Resource[] = [];
+function createEngine(fromUrl = vi.fn(async (_: Resource) => tileset)) {
   const engine = {
-    createGooglePhotorealistic3DTileset: vi.fn().mockRejectedValue(new Error('direct refused')),
-    Cesium3DTileset: { fromUrl: vi.fn(async () => tileset) },
+    Cesium3DTileset: { fromUrl },
     IonResource: { fromAssetId: vi.fn(async () => ({})) },
     GoogleMaps: { mapTilesApiEndpoint: 'https://tiles.example/' },
-    Resource: class {
-      constructor(options: object) {
-        Object.assign(this, options);
-        resources.push(this as unknown as Resource);
-      }
-    },
-    ...overrides,
+    Resource,
   };
-  return { engine: engine as unknown as TilesEngine, resources };
+  return { engine: engine as unknown as TilesEngine, fromUrl };
 }
 
 /** A token service that mints t1, t2 … */
@@ -31,7 +28,8 @@ function createService(lifeMs = 3_600_000, now = () => 0) {
 }
 
 test('tries the routes that the keys allow, in order', async () => {
-  const { engine } = createEngine();
+  const { engine, fromUrl } = createEngine();
+  fromUrl.mockRejectedValueOnce(new Error('direct refused'));
   const { client, fetchImpl } = createService();
   const loaded = await loadGoogle3dTiles(engine, { googleApiKey: ' key ', cesiumToken: 'ion', googleTokens: client });
   expect(loaded).toMatchObject({ tileset, route: 'google-ion', errors: [{ message: 'direct refused' }] });
@@ -50,7 +48,7 @@ test('a silent service does not hold up the globe, and its late tiles are droppe
   const late = new Promise<Cesium3DTileset>((resolve) => {
     answer = resolve;
   });
-  const { engine } = createEngine({ createGooglePhotorealistic3DTileset: () => late });
+  const { engine } = createEngine(vi.fn(() => late));
   const { tileset: none, errors } = await loadGoogle3dTiles(engine, { googleApiKey: 'key', routeLimitMs: 5 });
   expect([none, errors[0]?.message]).toEqual([null, 'Google 3D did not answer within 0.005 s']);
   answer(tileset);
@@ -58,10 +56,10 @@ test('a silent service does not hold up the globe, and its late tiles are droppe
 });
 
 test('a refused token is replaced once, and never by itself', async () => {
-  const { engine, resources } = createEngine();
+  const { engine, fromUrl } = createEngine();
   const { client } = createService();
   await loadGoogle3dTiles(engine, { googleTokens: client });
-  const root = resources[0]!;
+  const root = fromUrl.mock.calls[0]![0];
   expect(root).toMatchObject({
     url: 'https://tiles.example/v1/3dtiles/root.json',
     headers: { Authorization: 'Bearer t1' },
@@ -73,8 +71,7 @@ test('a refused token is replaced once, and never by itself', async () => {
 });
 
 test('tiles known from before the token changed are asked for with the new one', async () => {
-  const fromUrl = vi.fn(async (_: Resource) => tileset);
-  const { engine } = createEngine({ Resource, Cesium3DTileset: { fromUrl } });
+  const { engine, fromUrl } = createEngine();
   await loadGoogle3dTiles(engine, { googleTokens: createService().client });
   const area = fromUrl.mock.calls[0]![0].getDerivedResource({ url: 'area.json' });
   const [first, second] = ['1.glb', '2.glb'].map((url) => area.getDerivedResource({ url }));
@@ -85,6 +82,30 @@ test('tiles known from before the token changed are asked for with the new one',
     url: 'https://tiles.example/v1/3dtiles/2.glb',
     headers: { Authorization: 'Bearer t2' },
   });
+});
+
+test('tiles that are refused when their session has ended are asked for with the next', async () => {
+  vi.useFakeTimers();
+  let current = 'a';
+  const roots = ['unavailable', '{"uri":"1.json?session=b"}', '{"uri":"1.json?session=c"}'];
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (address.endsWith('root.json?key=key')) return new Response(roots.shift());
+    return new Response('tile', { status: address.includes(`session=${current}`) ? 200 : 400 });
+  });
+  const { engine, fromUrl } = createEngine();
+  await loadGoogle3dTiles(engine, { googleApiKey: 'key' });
+  const tile = fromUrl.mock.calls[0]![0].getDerivedResource({ url: '1.json?session=a' });
+  const ask = () => tile.clone().fetchText();
+  expect(await ask()).toBe('tile');
+  for (const next of ['b', 'c']) {
+    current = next;
+    await expect(ask()).rejects.toMatchObject({ statusCode: 400 }); // too soon to be the session's end
+    vi.setSystemTime(Date.now() + 3 * 3_600_000);
+    const tiles = Promise.all([ask(), ask()]);
+    await vi.advanceTimersByTimeAsync(3_000);
+    expect(await tiles).toEqual(['tile', 'tile']);
+  }
+  expect(roots).toEqual([]);
 });
 
 test('keeps a token while it lasts, and asks once for many', async () => {

@@ -1,6 +1,7 @@
 import type * as CesiumEngine from '@cesium/engine';
 import type { Cesium3DTileset, RequestErrorEvent, Resource } from '@cesium/engine';
 import { answerWithin } from './answerWithin.ts';
+import { keepSession } from './tilesSession.ts';
 import type { TilesTokenClient } from './tilesTokens.ts';
 
 /** Each route gets so long before the next is tried. */
@@ -15,10 +16,7 @@ const TILESET_OPTIONS = {
 };
 
 /** What the routes use of the globe engine. */
-export type TilesEngine = Pick<
-  typeof CesiumEngine,
-  'Cesium3DTileset' | 'createGooglePhotorealistic3DTileset' | 'GoogleMaps' | 'IonResource' | 'Resource'
->;
+export type TilesEngine = Pick<typeof CesiumEngine, 'Cesium3DTileset' | 'GoogleMaps' | 'IonResource' | 'Resource'>;
 
 type PhotorealRoute = 'google-direct' | 'google-token' | 'google-ion';
 
@@ -68,40 +66,33 @@ export async function loadGoogle3dTiles(
 
 async function loadGoogleTilesDirect(engine: TilesEngine, key: string): Promise<Cesium3DTileset> {
   if (!key) throw new Error('Google 3D requires an explicit browser key');
-  return engine.createGooglePhotorealistic3DTileset({ key, onlyUsingWithGoogleGeocoder: true }, {
-    asynchronouslyLoadImagery: true,
-  } as Cesium3DTileset.ConstructorOptions);
+  const root = createRoot(engine, { queryParameters: { key } });
+  return engine.Cesium3DTileset.fromUrl(keepSession(root), TILESET_OPTIONS);
 }
 
 async function loadGoogleTilesWithToken(engine: TilesEngine, tokens: TilesTokenClient): Promise<Cesium3DTileset> {
   const token = await tokens.token();
   if (!token) throw new TilesNotOfferedError('Google 3D tokens are not offered');
   const headers = { Authorization: `Bearer ${token}` };
-  const { getDefaultCredit } = engine.GoogleMaps as { getDefaultCredit?: () => unknown };
-  const credit = getDefaultCredit?.();
-  const root = new engine.Resource({
-    ...(credit ? { credits: [credit] } : {}),
-    url: `${engine.GoogleMaps.mapTilesApiEndpoint}v1/3dtiles/root.json`,
+  const root = createRoot(engine, {
     headers,
-    retryAttempts: 1,
     async retryCallback(resource, error) {
       const isRenewed = await renewToken(tokens, resource, error);
       if (isRenewed) Object.assign(headers, resource!.headers);
       return isRenewed;
     },
   });
-  return engine.Cesium3DTileset.fromUrl(copyWith(headers, root), TILESET_OPTIONS);
+  return engine.Cesium3DTileset.fromUrl(keepSession(root, headers), TILESET_OPTIONS);
 }
 
-/** A tile gets its parent's headers long before it is asked for. Its request, a copy again, takes these as they are then. */
-function copyWith(headers: object, resource: Resource): Resource {
-  const { clone } = resource;
-  resource.clone = (result) => {
-    const copy = clone.call(resource, result);
-    copy.headers = { ...headers };
-    return copyWith(headers, copy);
-  };
-  return resource;
+function createRoot(engine: TilesEngine, options: Omit<Resource.ConstructorOptions, 'url'>): Resource {
+  const { getDefaultCredit } = engine.GoogleMaps as { getDefaultCredit?: () => unknown };
+  const credit = getDefaultCredit?.();
+  return new engine.Resource({
+    ...(credit ? { credits: [credit] } : {}),
+    url: `${engine.GoogleMaps.mapTilesApiEndpoint}v1/3dtiles/root.json`,
+    ...options,
+  });
 }
 
 async function renewToken(tokens: TilesTokenClient, resource?: Resource, error?: RequestErrorEvent): Promise<boolean> {
@@ -123,5 +114,5 @@ async function loadGoogleTilesViaIon(
   signal?.throwIfAborted();
   const resource = await engine.IonResource.fromAssetId(ION_ASSET_ID, { accessToken: token });
   signal?.throwIfAborted();
-  return engine.Cesium3DTileset.fromUrl(resource, TILESET_OPTIONS);
+  return engine.Cesium3DTileset.fromUrl(keepSession(resource), TILESET_OPTIONS);
 }
