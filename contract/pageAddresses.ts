@@ -57,6 +57,8 @@ export interface PageEnvironment {
   readonly addresses: Partial<Record<PageAddressName, string>>;
   /** Foreign origins that may drive an embedded page. */
   readonly embedOrigins: readonly string[];
+  /** The server has a key of its own, with which it can ask Google's geocoder for the page. */
+  readonly hasGoogleGeocoder?: boolean;
   /** A browser with this word in its user agent is shown no players of other sites. */
   readonly noPlayersUserAgent?: string;
 }

@@ -13,7 +13,7 @@ export interface PlaceBox {
   readonly northeast: LatLng;
 }
 
-/** `/api/geocode`, in the shape of Google's geocoder. */
+/** `/api/geocode` and `/api/google/geocode`, in the shape of Google's geocoder. */
 export interface GeocodeAnswer {
   readonly status: 'OK' | 'ZERO_RESULTS';
   readonly results: readonly GeocodeResult[];

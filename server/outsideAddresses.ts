@@ -54,6 +54,11 @@ export const OUTSIDE_ADDRESSES = {
     spacingMs: 1000,
   },
   osrm: { setting: 'ZLM_OSRM_URL', url: 'https://routing.openstreetmap.de', title: 'The router', spacingMs: 1000 },
+  googleGeocoding: {
+    setting: 'ZLM_GOOGLE_GEOCODING_URL',
+    url: 'https://maps.googleapis.com/maps/api/geocode',
+    title: "Google's geocoder",
+  },
   googlePlaces: { setting: 'ZLM_GOOGLE_PLACES_URL', url: 'https://places.googleapis.com/v1', title: 'Google Places' },
   ...CAMERA_ADDRESSES,
   openMeteo: { setting: 'ZLM_OPEN_METEO_URL', url: 'https://api.open-meteo.com', title: 'Open-Meteo' },

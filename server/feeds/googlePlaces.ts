@@ -6,21 +6,19 @@ import { busyPause } from '../upstream/refusals.ts';
 import { MINUTE_MS } from '../upstream/upstream.ts';
 import { createDailyAllowance } from './dailyAllowance.ts';
 import type { Feed } from './feed.ts';
-import { explainRefusedGoogleKey, googleServerKey } from './googleKey.ts';
+import { explainRefusedGoogleKey, googleCallsPerDay, googleServerKey } from './googleKey.ts';
 
 const FIELDS = ['id', 'displayName', 'formattedAddress', 'location', 'viewport', 'primaryType', 'types'];
 /** The page gives up after five seconds. */
 const TIME_LIMIT_MS = 4_500;
-const DEFAULT_CALLS_PER_DAY = 500;
 
 /** Places by name or around a point. Calls cost money, and Google's terms forbid keeping the answers on disk. */
 export const googlePlaces: Feed = (services) => {
   const { settings, upstream } = services;
   const key = googleServerKey(settings);
-  const setting = Number.parseInt(settings.option('ZLM_GOOGLE_PLACES_PER_DAY') ?? '', 10);
   const spendCall = createDailyAllowance(services, {
     record: 'google-places-calls',
-    limit: setting >= 0 ? setting : DEFAULT_CALLS_PER_DAY,
+    limit: googleCallsPerDay(settings),
     refusal: "Today's place searches are used up.",
   });
 

@@ -4,6 +4,7 @@ import { celestrak } from './celestrak.ts';
 import type { Feed } from './feed.ts';
 import { flights } from './flights.ts';
 import { geocode } from './geocode.ts';
+import { googleGeocoding } from './googleGeocoding.ts';
 import { googlePlaces } from './googlePlaces.ts';
 import { cyclones } from './hazards/cyclones.ts';
 import { firePerimeters } from './hazards/firePerimeters.ts';
@@ -41,6 +42,7 @@ export const FEEDS: readonly Feed[] = [
   weatherEffects,
   regionalBrief,
   geocode,
+  googleGeocoding,
   googlePlaces,
   routing,
   hudSummary,

@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { serveFeed } from '../testing/serveFeed.ts';
 import { geocode } from './geocode.ts';
+import { googleGeocoding } from './googleGeocoding.ts';
 import { googlePlaces } from './googlePlaces.ts';
 import { routing } from './routing.ts';
 
 function serve(answer: () => Response, env: Record<string, string> = {}) {
   const fetchImpl = vi.fn<typeof fetch>(async () => answer());
-  const call = serveFeed([geocode, googlePlaces, routing], { fetchImpl, env });
+  const call = serveFeed([geocode, googleGeocoding, googlePlaces, routing], { fetchImpl, env });
   return { fetchImpl, call, json: async (path: string) => (await call(path)).json() };
 }
 
@@ -55,6 +56,20 @@ test('a refused call costs nothing of the day', async () => {
   expect((await ask(50)).status).toBe(502);
   expect(await (await ask(51)).text()).toContain('GOOGLE_MAPS_SERVER_API_KEY');
   expect([(await ask(52)).status, (await ask(53)).status]).toEqual([200, 429]);
+});
+
+test("asks Google's geocoder with the server's own key, and a refusal costs nothing of the day", async () => {
+  const found = { status: 'OK', results: [{ formatted_address: 'Elm' }] };
+  const answers = [{ status: 'REQUEST_DENIED', results: [] }, found];
+  const { call, json, fetchImpl } = serve(() => Response.json(answers.shift()), {
+    GOOGLE_MAPS_SERVER_API_KEY: 'own',
+    ZLM_GOOGLE_PLACES_PER_DAY: '1',
+  });
+  expect(await (await call('/api/google/geocode?address=Elm')).text()).toContain('GOOGLE_MAPS_SERVER_API_KEY');
+  expect(await json('/api/google/geocode?latlng=1.5,-2')).toEqual(found);
+  expect(String(fetchImpl.mock.lastCall![0])).toMatch(/latlng=1.5%2C-2&.*key=own/);
+  expect((await call('/api/google/geocode?latlng=3,4')).status).toBe(429);
+  expect((await call('/api/google/geocode?latlng=91,4')).status).toBe(400);
 });
 
 test('words the turns of a route, and answers "no route found" for no way through', async () => {

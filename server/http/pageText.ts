@@ -18,6 +18,7 @@ function describeEnvironment({ keys, pageAddresses, embedOrigins, option }: Sett
     keys: Object.fromEntries(names.flatMap((name) => (keys[name] ? [[name, keys[name]]] : []))),
     addresses: pageAddresses,
     embedOrigins,
+    ...(keys.GOOGLE_MAPS_SERVER_API_KEY && { hasGoogleGeocoder: true }),
     noPlayersUserAgent: option('ZLM_NO_PLAYERS_USER_AGENT'),
   };
 }

@@ -17,9 +17,9 @@ export function readPoint(query: URLSearchParams, latName = 'lat', lonName = 'lo
   return { lat: readNumber(query, latName, -90, 90), lon: readNumber(query, lonName, -180, 180) };
 }
 
-/** The text `q` of a search, with single blanks. */
-export function readSearchText(query: URLSearchParams): string {
-  const text = (query.get('q') ?? '').replace(/\s+/g, ' ').trim();
+/** The text of a search, with single blanks. */
+export function readSearchText(query: URLSearchParams, name = 'q'): string {
+  const text = (query.get(name) ?? '').replace(/\s+/g, ' ').trim();
   if (text && text.length <= 300) return text;
-  throw new HttpError(400, '"q" must be a text of 1 to 300 characters.');
+  throw new HttpError(400, `"${name}" must be a text of 1 to 300 characters.`);
 }

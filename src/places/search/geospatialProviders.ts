@@ -7,7 +7,7 @@ import {
   type PlaceItem,
   ROUTE_PROFILES,
 } from '../../../contract/places.ts';
-import { outsideAddress } from '../../app/clientEnvironment.ts';
+import { clientEnvironment, outsideAddress } from '../../app/clientEnvironment.ts';
 import type { CallOptions } from '../../app/serverClient/requestServices.ts';
 import { goodRows } from '../../app/sources/fetchJson.ts';
 import { defaultFetch } from '../../app/sources/liveSource.ts';
@@ -64,11 +64,21 @@ const RouteAnswer = v.object({
   durationS: Length,
 });
 
-export function googleGeocodingAddress(): string {
-  return `${outsideAddress('googleGeocoding')}/json`;
+/** Google's geocoder refuses a key that is restricted to websites, so a server with a key of its own is asked first. */
+export async function askGoogleGeocoder(
+  question: { address: string; bounds?: string } | { latlng: string },
+  { fetchImpl = defaultFetch, resolveApiKey, signal }: GeospatialOptions & CallOptions,
+): Promise<Response | undefined> {
+  const answer = clientEnvironment().hasGoogleGeocoder
+    ? await fetchImpl(withQuery('/api/google/geocode', question), { signal })
+    : undefined;
+  const key = resolveApiKey?.();
+  if (answer?.ok || !key) return answer;
+  await answer?.body?.cancel();
+  return fetchImpl(withQuery(`${outsideAddress('googleGeocoding')}/json`, { ...question, key }), { signal });
 }
 
-/** Google's reverse geocoder, asked by the page, and three paths of our server. */
+/** Google's reverse geocoder and three paths of our server. */
 export function createGeospatialProviders({
   fetchImpl = defaultFetch,
   resolveApiKey,
@@ -78,10 +88,7 @@ export function createGeospatialProviders({
     query: Record<string, string>,
     { signal }: CallOptions = {},
   ): Promise<unknown> {
-    const response = await fetchImpl(withQuery(address, query), { signal });
-    if (response.ok) return response.json();
-    await response.body?.cancel();
-    throw new Error('Geospatial service unavailable');
+    return readJson(await fetchImpl(withQuery(address, query), { signal }));
   }
 
   async function getPlaces(address: string, query: Record<string, string>, options?: CallOptions) {
@@ -93,9 +100,8 @@ export function createGeospatialProviders({
     attribution: { reverseGeocode: 'Google', textSearch: 'Google', nearby: 'Google', route: 'OpenStreetMap / OSRM' },
     routeProfiles: ROUTE_PROFILES,
     async reverseGeocode(lat, lon, options) {
-      const key = resolveApiKey?.();
-      if (!key) return null;
-      return readGoogleReverse(await getJson(googleGeocodingAddress(), { latlng: `${lat},${lon}`, key }, options));
+      const response = await askGoogleGeocoder({ latlng: `${lat},${lon}` }, { fetchImpl, resolveApiKey, ...options });
+      return response ? readGoogleReverse(await readJson(response)) : null;
     },
     textSearch: (q, location, options) =>
       getPlaces('/api/google/text-search', { q, ...circleQuery(location, 6_000) }, options),
@@ -106,6 +112,12 @@ export function createGeospatialProviders({
       return answer.success ? { ...answer.output, profile } : null;
     },
   };
+}
+
+async function readJson(response: Response): Promise<unknown> {
+  if (response.ok) return response.json();
+  await response.body?.cancel();
+  throw new Error('Geospatial service unavailable');
 }
 
 function circleQuery({ latitude, longitude, radiusM }: SearchCircle, defaultRadiusM: number) {

@@ -29,7 +29,7 @@ const Answer = v.object({ status: v.string(), results: v.array(v.unknown()), err
 
 export interface GoogleFormatOptions {
   /** Undefined when the service can't be asked, for want of a key. */
-  request(text: string, options: GeocodeOptions): Promise<Response> | undefined;
+  request(text: string, options: GeocodeOptions): Promise<Response | undefined>;
 }
 
 export function createGoogleFormatGeocoder({ request }: GoogleFormatOptions): Geocoder {

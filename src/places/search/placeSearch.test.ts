@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { CITY_POIS } from '../../../contract/cityPresets.ts';
+import { clientEnvironment } from '../../app/clientEnvironment.ts';
 import { testPacks } from '../testing/testPlaces.ts';
 import { parseCoordinateText } from './coordinates.ts';
 import { createGeocoderChain } from './geocoderChain.ts';
@@ -64,6 +65,23 @@ test('a refused Google key falls to Photon, where only the very name counts near
     viewport: { southwest: { lat: 49, lng: 7 } },
   });
   expect(asked[1]!.search).toContain('lat=45&lon=-175');
+});
+
+test.each([
+  ["the server's Google key", undefined],
+  ["the page's, when the server's is refused", () => 'key'],
+])('finds addresses with %s', async (_, resolveApiKey) => {
+  const environment = Object.assign(clientEnvironment(), { hasGoogleGeocoder: true });
+  onTestFinished(() => void Object.assign(environment, { hasGoogleGeocoder: false }));
+  const street = { long_name: 'Elm Street', types: ['route'] };
+  const results = [{ types: ['route'], address_components: [street], geometry: { location: { lat: 1, lng: 2 } } }];
+  const { search } = searchOver(
+    ({ pathname, searchParams: query }) =>
+      (resolveApiKey ? query.has('key') : pathname === '/api/google/geocode') && { status: 'OK', results },
+    { resolveApiKey },
+  );
+  expect((await search.geocode('elm street')).place).toMatchObject({ name: 'Elm Street' });
+  expect(await search.reverseGeocode(1, 2)).toMatchObject({ streetLabels: ['Elm Street'] });
 });
 
 test('a city that Photon lists first as a district is a city', async () => {

@@ -2,10 +2,10 @@ import { defaultFetch } from '../../app/sources/liveSource.ts';
 import { type BoundaryPacks, boundaryPacks } from '../boundaries/boundaryPacks.ts';
 import { createGeocoderChain } from './geocoderChain.ts';
 import {
+  askGoogleGeocoder,
   createGeospatialProviders,
   type GeospatialOptions,
   type GeospatialProviders,
-  googleGeocodingAddress,
 } from './geospatialProviders.ts';
 import { createGoogleFormatGeocoder } from './googleGeocoder.ts';
 import { coordinatesGeocoder, createAlpsGeocoder, createPresetGeocoder, type Presets } from './localGeocoders.ts';
@@ -66,12 +66,8 @@ export const UNAVAILABLE_PLACE_SEARCH = Object.freeze<Geocoder>({
 
 function webGeocoders({ fetchImpl = defaultFetch, resolveApiKey }: GeospatialOptions): Geocoder[] {
   const google = createGoogleFormatGeocoder({
-    request(address, { bias, signal }) {
-      const key = resolveApiKey?.();
-      if (!key) return undefined;
-      const query = { address, key, ...(bias && { bounds: bias }) };
-      return fetchImpl(withQuery(googleGeocodingAddress(), query), { signal });
-    },
+    request: (address, { bias, signal }) =>
+      askGoogleGeocoder({ address, ...(bias && { bounds: bias }) }, { fetchImpl, resolveApiKey, signal }),
   });
   const server = createGoogleFormatGeocoder({
     request: (q, { bias, signal }) =>
