@@ -4,7 +4,7 @@ import type { Geoid } from '../../../app/ground/geoid.ts';
 import type { SurfaceServices } from '../../../app/ground/surfaceServices.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import type { AircraftContact, AircraftSnapshot } from '../contacts.ts';
-import { AircraftTrack, type FlightFix } from '../motion/aircraftTrack.ts';
+import { AircraftTrack, type FlightFix, MAX_PAUSE_MS } from '../motion/aircraftTrack.ts';
 import { DisplayFloor } from '../motion/displayFloor.ts';
 import type { FleetMotion } from '../motion/fleetMotion.ts';
 import { type Absence, isLikelyLanded, judgeAbsence } from './absence.ts';
@@ -57,7 +57,9 @@ export function createSnapshotApplier({
   return (snapshot, viewer) => {
     const snapshotMs = snapshot.observedAtMs ?? newestPosition(snapshot.records);
     const answeredAtMs = snapshot.observedAtMs === null ? state.now() : snapshot.observedAtMs + (snapshot.ageMs ?? 0);
-    const shownMs = setClock(answeredAtMs);
+    const beforeMs = clock.shownMs();
+    const shownMs = setClock(answeredAtMs, beforeMs);
+    const hasPaused = shownMs - beforeMs > MAX_PAUSE_MS;
     const scene = (viewer ?? state.viewer)?.scene;
     const below = placeBelow(viewer ?? state.viewer);
     const warmPoints: LatLon[] = [];
@@ -72,7 +74,7 @@ export function createSnapshotApplier({
         continue;
       }
       applied.add(contact.id);
-      apply(contact, known, { snapshotMs, answeredAtMs, shownMs, below, warmPoints });
+      apply(contact, known, { snapshotMs, answeredAtMs, shownMs, hasPaused, below, warmPoints });
     }
     // An old snapshot that comes late says nothing about who is missing now.
     if (snapshotMs === null || snapshotMs >= newestSnapshotMs) {
@@ -97,9 +99,8 @@ export function createSnapshotApplier({
     return { count: fleet.size, ids };
   };
 
-  /** Sets the shown time by the feed's. Where it jumps, aircraft fly on from where they were shown. */
-  function setClock(answeredAtMs: number): number {
-    const beforeMs = clock.shownMs();
+  /** Sets the shown time by the feed's. Where it jumps, aircraft fly on from where they were shown, but not after a pause. */
+  function setClock(answeredAtMs: number, beforeMs: number): number {
     clock.observe(answeredAtMs);
     const shownMs = clock.shownMs();
     if (Math.abs(shownMs - beforeMs) > TIME_JUMP_MS) {
@@ -116,6 +117,8 @@ export function createSnapshotApplier({
     /** In the feed's time. Rows near the view may be newer than the snapshot, but never newer than this. */
     readonly answeredAtMs: number;
     readonly shownMs: number;
+    /** The layer was off or the device asleep: aircraft begin anew where they are now. */
+    readonly hasPaused: boolean;
     readonly below: LatLon | null;
     readonly warmPoints: LatLon[];
   }
@@ -175,7 +178,8 @@ export function createSnapshotApplier({
     rendering.applyFleetBillboardPresentation(aircraft);
   }
 
-  function update(aircraft: Aircraft, record: AircraftRecord, fix: FlightFix, { snapshotMs, shownMs }: Applying): void {
+  function update(aircraft: Aircraft, record: AircraftRecord, fix: FlightFix, applying: Applying): void {
+    const { snapshotMs, shownMs, hasPaused } = applying;
     const { track, record: previous } = aircraft;
     const hasFlipped = record.onGround !== previous.onGround;
     const hasNewClass = record.klass !== previous.klass;
@@ -185,6 +189,7 @@ export function createSnapshotApplier({
     track.fliesSideways = record.klass === 'helicopter';
     if (hasFlipped) state.groundSnap.forget(aircraft.id);
 
+    if (hasPaused) track.restart();
     track.change(shownMs, () => {
       if (!isWithinReach(previous, record)) track.restart();
       if (!track.addFix(fix, shownMs)) {

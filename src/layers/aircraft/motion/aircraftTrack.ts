@@ -29,6 +29,8 @@ const KEPT_FIXES = 5;
 const CLOSEST_FIXES_MS = 5_000;
 /** After a longer silence the aircraft begins anew: between such fixes lies a flight that nobody saw. */
 export const MAX_GAP_MS = 300_000;
+/** After a longer pause of the shown time nobody flies over from an old place: that would take minutes of racing. */
+export const MAX_PAUSE_MS = 45_000;
 /** The feed has news every 90 seconds or so, and one missing report shouldn't stop an aircraft in the air. */
 const MIN_COAST_S = 120;
 const MAX_COAST_MS = 300_000;
@@ -93,7 +95,7 @@ export class AircraftTrack {
 
   /** Changes the path under an aircraft that is being shown: from where it is, it flies over to the new one. */
   change(shownMs: number, edit: () => void, newShownMs = shownMs): void {
-    const from = this.#fixAt(shownMs, newShownMs);
+    const from = newShownMs - shownMs > MAX_PAUSE_MS ? null : this.#fixAt(shownMs, newShownMs);
     const detour = this.#detour;
     if (newShownMs - shownMs > MAX_GAP_MS) this.restart();
     edit();

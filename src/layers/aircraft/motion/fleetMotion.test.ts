@@ -162,13 +162,16 @@ test('a night of sleep leaves the fleet where it was until there is news, and th
   expect(Cartesian3.distance(show('returning'), before)).toBeCloseTo(250, -2);
 });
 
-test('aircraft fly on as fast as before when a page was hidden for some minutes', () => {
+test.each([
+  ['flew on', 0],
+  ['turned back', 0.35],
+])('aircraft are as fast as before when a page was hidden for some minutes and they %s', (_, backDeg) => {
   let nowMs = START;
   const { state, motion, apply } = createTestFleet({ now: () => nowMs });
   const [place, before] = [new Cartesian3(), new Cartesian3()];
   const show = (result: Cartesian3) => motion.displayPosition(state.fleet.get('slow')!, result)!;
-  const report = () => {
-    const latitude = 48 + (nowMs - START) * 1e-6;
+  const report = (southDeg = 0) => {
+    const latitude = 48 + (nowMs - START) * 1e-6 - southDeg;
     apply(snapshot(nowMs, [contact({ id: 'slow', latitude, speedMps: 111, courseDeg: 0, positionTimeMs: nowMs })]));
   };
   for (; nowMs < START + 300_000; nowMs += 1_000) {
@@ -176,7 +179,7 @@ test('aircraft fly on as fast as before when a page was hidden for some minutes'
     show(before);
   }
   nowMs += 200_000;
-  report();
+  report(backDeg);
   show(before);
   nowMs += 1_000;
   const speedMps = Cartesian3.distance(show(place), before);
