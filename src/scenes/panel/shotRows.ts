@@ -1,4 +1,5 @@
 import { element } from '../../lib/element.ts';
+import { styleLabel } from '../../styles/stylePresets.ts';
 import type { SceneShot } from '../document/sceneProject.ts';
 
 export interface ShotRowActions {
@@ -44,7 +45,7 @@ function shotRow(shot: SceneShot, actions: ShotRowActions): HTMLElement {
     button('LOAD', 'scene-shot-btn', actions.load),
     button('DEL', 'scene-shot-btn scene-shot-danger', actions.remove),
   );
-  const meta = `${visual.style.toUpperCase()} · ${visual.detection.mode} · ${durationSec.toFixed(1)}s + ${holdSec.toFixed(1)}s`;
+  const meta = `${styleLabel(visual.style)} · ${visual.detection.mode} · ${durationSec.toFixed(1)}s + ${holdSec.toFixed(1)}s`;
   return element(
     'div',
     { class: 'scene-shot-row', 'data-scene-shot-id': id },
