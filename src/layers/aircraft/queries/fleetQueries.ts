@@ -57,7 +57,7 @@ export function createFleetQueries({
   }
 
   function detect(aircraft: Aircraft): DetectableAircraft {
-    const { id, record } = aircraft;
+    const { id, record, track } = aircraft;
     let detection = detections.get(aircraft);
     if (!detection) {
       const object = {
@@ -75,7 +75,7 @@ export function createFleetQueries({
     object.position = (isTracked(aircraft) && trackedMotion.trackedVisualCached()) || aircraft.billboard.position;
     object.skipLabel = isTracked(aircraft);
     object.id = contactLabel(id, record);
-    const altitudeM = record.isAltitudeKnown ? record.altitudeM : null;
+    const altitudeM = record.isAltitudeKnown && !track.isOnGround ? record.altitudeM : null;
     if (detection.altitudeM !== altitudeM) {
       detection.altitudeM = altitudeM;
       object.metric = altitudeM === null ? '' : formatFlightLevel(altitudeM);
