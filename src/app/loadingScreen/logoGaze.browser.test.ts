@@ -30,6 +30,8 @@ test('the lean grows with the distance, up to its limit', () => {
 });
 
 test('the globe follows the pointer, not a finger, and comes to rest when the pointer leaves', async () => {
+  // A busy machine can take a second for each frame, and coming to rest takes dozens.
+  vi.spyOn(window, 'requestAnimationFrame').mockImplementation((step) => window.setTimeout(step));
   const logo = showLogo();
   await vi.waitFor(() => expect(logo.querySelector('svg #globe_cage')).not.toBeNull());
   const lean = () => logo.querySelector('#globe')!.getAttribute('transform');

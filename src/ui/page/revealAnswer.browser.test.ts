@@ -1,17 +1,23 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { revealAnswers } from './revealAnswer.ts';
 
 const lifetime = new AbortController();
-afterEach(() => lifetime.abort());
+afterEach(() => {
+  lifetime.abort();
+  vi.restoreAllMocks();
+});
 
 test('scrolls to what a press brings, but not to what comes by itself', async () => {
+  // With less motion it scrolls at once.
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList);
   document.body.innerHTML = `<div class="panel-body" style="height: 200px; overflow: auto">
     ${'<div class="data-toggle-row" style="flex: none"><button>ON</button><p></p></div>'.repeat(20)}</div>`;
   const body = document.querySelector<HTMLElement>('.panel-body')!;
   const rows = [...document.querySelectorAll<HTMLElement>('.data-toggle-row')];
   const grow = async (row: HTMLElement, height: number) => {
     row.querySelector('p')!.style.height = `${height}px`;
-    await new Promise((resolve) => setTimeout(resolve, 600));
+    // The page hears of new sizes at the end of a frame.
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
   };
   revealAnswers(document, lifetime.signal);
 
