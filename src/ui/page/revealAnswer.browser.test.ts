@@ -35,4 +35,10 @@ test('scrolls to what a press brings, but not to what comes by itself', async ()
   body.scrollTop = 0;
   await grow(rows[2]!, 950);
   expect(body.scrollTop).toBe(0);
+
+  await grow(rows[2]!, 0);
+  rows[2]!.style.paddingBottom = '900px';
+  rows[2]!.querySelector('button')!.click();
+  await grow(rows[2]!, 20);
+  expect(body.scrollTop, 'one more line in a long part').toBe(0);
 });

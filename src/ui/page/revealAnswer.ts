@@ -21,10 +21,10 @@ export function revealAnswers(page: Document, signal: AbortSignal): void {
       const part = button?.closest<HTMLElement>(PARTS);
       if (!button || !scroller || !part) return;
       stop();
-      let height = part.offsetHeight;
+      let heights = heightsIn(part);
       const observer = new ResizeObserver(() => {
-        if (part.offsetHeight > height) reveal(scroller, part, button);
-        height = part.offsetHeight;
+        if (part.offsetHeight > heights.get(part)!) reveal(scroller, grownIn(part, heights), button);
+        heights = heightsIn(part);
       });
       observer.observe(part);
       const timer = setTimeout(() => stop(), ANSWER_MS);
@@ -47,11 +47,27 @@ export function revealAnswers(page: Document, signal: AbortSignal): void {
   signal.addEventListener('abort', () => stop());
 }
 
-/** As far as needed for the end of the part, but the pressed button stays in sight. */
-function reveal(scroller: HTMLElement, part: HTMLElement, button: HTMLElement): void {
+function heightsIn(part: HTMLElement): ReadonlyMap<Element, number> {
+  return new Map([part, ...part.querySelectorAll<HTMLElement>('*')].map((each) => [each, each.offsetHeight]));
+}
+
+/** The lowest thing that is new or longer than before: a part can be long, and one more line in it is no reason to leap. */
+function grownIn(part: HTMLElement, heights: ReadonlyMap<Element, number>): HTMLElement {
+  let grown = part;
+  while (heights.get(grown)) {
+    const children = [...grown.children] as HTMLElement[];
+    const child = children.findLast((each) => each.offsetHeight > (heights.get(each) ?? 0));
+    if (!child) break;
+    grown = child;
+  }
+  return grown;
+}
+
+/** As far as needed for the end of the answer, but the pressed button stays in sight. */
+function reveal(scroller: HTMLElement, answer: HTMLElement, button: HTMLElement): void {
   const view = scroller.getBoundingClientRect();
-  const start = (button.isConnected ? button : part).getBoundingClientRect().top - view.top;
-  const hidden = part.getBoundingClientRect().bottom - view.bottom + EDGE_FADE_PX;
+  const start = (button.isConnected ? button : answer).getBoundingClientRect().top - view.top;
+  const hidden = answer.getBoundingClientRect().bottom - view.bottom + EDGE_FADE_PX;
   const top = Math.min(hidden, start);
   if (top > 0) scroller.scrollBy({ top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
 }
