@@ -4,6 +4,7 @@ import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { element } from '../../../../lib/element.ts';
 import { projectAsSeen } from '../../../../overlay/styleLens.ts';
 import type { ContactSonar } from '../../../../overlay/world/overlayStage.ts';
+import { keepOverlayClear } from '../../../../overlay/world/worldOverlay.ts';
 import { type Path, samplePath } from '../geometry/paths.ts';
 import type { LaunchRecord } from '../launchRecord.ts';
 import { formatMissionEventTime, launchSiteLine, missionTitle, shortMissionLabel } from '../launchTexts.ts';
@@ -17,6 +18,7 @@ import './replayVehicle.css';
 const MARGIN_PX = { x: 80, y: 100 };
 /** Nearer to the upper edge, the callout would be below the page's top bar. */
 const CALLOUT_ROOM_PX = 190;
+const CALLOUT_OWNER = 'mission-replay';
 
 /** The rocket with its callout, drawn over the globe. */
 export function createReplayVehicle(
@@ -29,6 +31,9 @@ export function createReplayVehicle(
   container.append(root);
   const [symbol, dot, callout] = [...root.children] as [HTMLElement, HTMLElement, HTMLElement];
   const project = (position: Cartesian3) => projectAsSeen(scene, position);
+  /** Of the callout, seen from the vehicle. */
+  let plate = { x: 0, y: 0, w: 0, h: 0 };
+  let plateLook = '';
 
   function show(path: Path, state: MissionReplayState, isPaused: boolean): void {
     const { phase, progress } = state;
@@ -39,7 +44,10 @@ export function createReplayVehicle(
       !point ||
       Math.abs(point.x - width / 2) > width / 2 + MARGIN_PX.x ||
       Math.abs(point.y - height / 2) > height / 2 + MARGIN_PX.y;
-    if (!point || root.hidden) return;
+    if (!point || root.hidden) {
+      keepOverlayClear(CALLOUT_OWNER, []);
+      return;
+    }
 
     root.dataset.mode = phase;
     root.classList.toggle('is-thrusting', phase === 'ascent');
@@ -52,10 +60,15 @@ export function createReplayVehicle(
     const brightness = field?.at(point.x, point.y) ?? 1;
     symbol.style.opacity = dot.style.opacity = String(brightness);
     callout.style.opacity = String(field?.label(brightness) ?? 1);
-    for (const [index, text] of replayCallout(launch, state, isPaused).entries()) {
-      const line = callout.children[index]!;
-      if (line.textContent !== text) line.textContent = text;
+    const texts = replayCallout(launch, state, isPaused);
+    const look = [root.className, ...texts].join();
+    if (look !== plateLook) {
+      plateLook = look;
+      for (const [index, text] of texts.entries()) callout.children[index]!.textContent = text;
+      const { offsetTop: y, offsetWidth: w, offsetHeight: h } = callout;
+      plate = { x: -w / 2, y, w, h };
     }
+    keepOverlayClear(CALLOUT_OWNER, [{ ...plate, x: point.x + plate.x, y: point.y + plate.y }]);
   }
 
   function turnAlong(path: Path, progress: number): void {
@@ -64,7 +77,13 @@ export function createReplayVehicle(
     root.style.setProperty('--mission-replay-rotation', `${degrees(Math.atan2(to.x - from.x, from.y - to.y))}deg`);
   }
 
-  return { show, destroy: () => root.remove() };
+  return {
+    show,
+    destroy(): void {
+      root.remove();
+      keepOverlayClear(CALLOUT_OWNER, []);
+    },
+  };
 }
 
 function replayCallout(
