@@ -22,7 +22,7 @@ test('the words of one response join, and a dismissed card waits for the next tu
   expect(viewAfter({ type: 'dismiss' }, speech)).toMatchObject({ visible: true, user: { text: '…' } });
 });
 
-test('a step follows its outlines to the last', () => {
+test('a step follows its outlines to the last, and keeps telling what was not found', () => {
   const marked = ran('annotate_map', {
     outlinePending: true,
     items: ['x', 'y'].map((id) => ({ id, ok: true, outlinePending: true })),
@@ -30,6 +30,9 @@ test('a step follows its outlines to the last', () => {
   const traced = (id: string): VoiceCardEvent => ({ type: 'outline', id, status: 'resolved' });
   expect(viewAfter(...marked, traced('x')).steps).toMatchObject([{ status: 'done', detail: 'Tracing outline' }]);
   expect(viewAfter(...marked, traced('x'), traced('y')).steps).toMatchObject([{ detail: 'Outline traced' }]);
+  const items = [{ id: 'x', ok: true, outlinePending: true }, { ok: false }];
+  const partly = ran('annotate_map', { outlinePending: true, items, failedLabels: ['Airport'] });
+  expect(viewAfter(...partly, traced('x')).steps).toMatchObject([{ detail: 'Not found: Airport · Outline traced' }]);
 });
 
 test('a ranked list shows what it is ranked by', () => {

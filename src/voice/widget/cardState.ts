@@ -16,6 +16,8 @@ interface PlanStep {
   readonly label: string;
   readonly status: 'running' | 'done' | 'failed' | 'cancelled';
   readonly detail: string;
+  /** What of it failed, though the rest was done. */
+  readonly missing?: string;
   /** Marks whose outline is still being traced. */
   readonly annotationIds: readonly string[];
 }
@@ -103,6 +105,7 @@ function withResult(state: VoiceCardState, event: EventOf<'action-result'>): Voi
   const next = withStep(state, step, {
     status: result.cancelled ? 'cancelled' : result.ok === true ? 'done' : 'failed',
     detail: result.outlinePending ? TRACING : '',
+    missing: Array.isArray(result.failedLabels) ? clampText(`Not found: ${result.failedLabels.join(', ')}`, 80) : '',
     annotationIds: pendingOutlineIds(result),
   });
   const card = buildResultCard(name, result);

@@ -1,4 +1,4 @@
-import { clampText } from '../../tools/speech/phrases.ts';
+import { clampText, present } from '../../tools/speech/phrases.ts';
 import type { ResultDisplay } from '../../tools/speech/speech.ts';
 import type { VoiceCardState } from './cardState.ts';
 
@@ -23,7 +23,12 @@ export function voiceCardView({ visible, user, pointer, assistant = '', steps, r
       text: clampText(pointer?.label, 32),
     },
     assistant: { visible: assistant !== '', text: assistant },
-    steps: steps.map(({ label, status, detail }) => ({ label, status, statusText: STEP_STATUS_TEXT[status], detail })),
+    steps: steps.map(({ label, status, detail, missing }) => ({
+      label,
+      status,
+      statusText: STEP_STATUS_TEXT[status],
+      detail: present([missing, detail]).join(' · '),
+    })),
     result: {
       visible: result !== undefined,
       title: clampText(display.title, 64),
