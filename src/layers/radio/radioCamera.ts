@@ -5,6 +5,7 @@ import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { latLonOf } from '../../engine/inDegrees.ts';
 import { pickViewMiddle } from '../../engine/viewMiddle.ts';
 import { clamp } from '../../lib/clamp.ts';
+import { besideMiddle, followPoint } from '../../overlay/camera/freeView.ts';
 import { isFollowingContact } from '../../overlay/camera/takeCamera.ts';
 import {
   type EarthDisc,
@@ -27,10 +28,25 @@ interface Pose {
   readonly roll: number;
 }
 
-/** Where a camera of this height and attitude must stand to have the station in the middle of its view. */
-export function radioStationCameraPlan({ lat, lon }: LatLon, { height, heading, pitch }: Pose): LatLon {
-  const tilt = clamp(-pitch, MIN_TILT_RAD, Math.PI / 2);
-  return destinationOf(lat, lon, degrees(heading) + 180, Math.min(MAX_OFFSET_M, height / Math.tan(tilt)));
+/**
+ * Where a camera of this height and attitude must stand to have the station in the middle of its view, or so far to the
+ * right and above it, as shares of the distance straight ahead.
+ */
+export function radioStationCameraPlan(
+  { lat, lon }: LatLon,
+  { height, heading, pitch }: Pose,
+  [right, up]: readonly [toRight: number, upwards: number] = [0, 0],
+): LatLon {
+  const [sin, cos] = [Math.sin(pitch), Math.cos(pitch)];
+  const ahead = cos - up * sin;
+  const tilt = clamp(Math.atan2(-sin - up * cos, Math.hypot(ahead, right)), MIN_TILT_RAD, Math.PI / 2);
+  const way = degrees(heading + Math.atan2(right, ahead));
+  return destinationOf(lat, lon, way + 180, Math.min(MAX_OFFSET_M, height / Math.tan(tilt)));
+}
+
+/** The same, for a station that no panel is to cover. */
+function standBefore(viewer: GlobeViewer, station: LatLon, pose: Pose): LatLon {
+  return radioStationCameraPlan(station, pose, besideMiddle(viewer, followPoint(viewer.canvas)));
 }
 
 /** Turns the globe to stations, keeping the user's height and attitude. Each new station replaces the one before. */
@@ -67,7 +83,7 @@ export function createRadioCamera(getViewer: () => GlobeViewer | null, navigatio
     const viewer = freeViewer();
     if (!viewer) return;
     const focus = (pose: Pose) => () =>
-      freeViewer() && fly(viewer, radioStationCameraPlan(station, pose), { pose }, durationS);
+      freeViewer() && fly(viewer, standBefore(viewer, station, pose), { pose }, durationS);
     if (flight?.next) {
       flight.next = focus(flight.pose);
       return;
@@ -89,10 +105,12 @@ export function createRadioCamera(getViewer: () => GlobeViewer | null, navigatio
       if (flight) freeViewer()?.camera.cancelFlight();
       flight = null;
     },
-    flyTo({ lat, lon }) {
+    flyTo(station) {
       const viewer = freeViewer();
       if (!viewer) return;
-      const destination = Cartesian3.fromDegrees(lon, lat, 85_000);
+      const pose = { height: 85_000, heading: 0, pitch: -Math.PI / 2, roll: 0 };
+      const { lat, lon } = standBefore(viewer, station, pose);
+      const destination = Cartesian3.fromDegrees(lon, lat, pose.height);
       navigation.order('station', () => viewer.camera.flyTo({ destination, duration: 1.1 }));
     },
     anchor() {

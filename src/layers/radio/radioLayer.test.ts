@@ -162,10 +162,11 @@ test('a cluster keeps its name when it loses a member, and takes the colour of m
   );
 });
 
-test('a tilted camera stands behind the station', () => {
-  const { lat } = radioStationCameraPlan(
-    { lat: 0, lon: 0 },
-    { height: 500_000, heading: 0, pitch: -Math.PI / 6, roll: 0 },
-  );
-  expect(lat * 111.2).toBeCloseTo(-866, 0);
+test.each([
+  ['a tilted camera stands behind the station', -Math.PI / 6, 0, -866],
+  ['further behind it, to show it above a sheet', -Math.PI / 4, 0.25, -833],
+  ['and so does one that looks straight down', -Math.PI / 2, 0.25, -125],
+])('%s', (_, pitch, up, northKm) => {
+  const pose = { height: 500_000, heading: 0, pitch, roll: 0 };
+  expect(radioStationCameraPlan({ lat: 0, lon: 0 }, pose, [0, up]).lat * 111.2).toBeCloseTo(northKm, 0);
 });

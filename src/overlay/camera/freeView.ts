@@ -173,6 +173,13 @@ export function followPoint(canvas: HTMLElement): Cartesian2 {
   return isFree ? new Cartesian2(x, y) : middleOf(free);
 }
 
+/** How far a point of the canvas lies to the right of the middle and above it, as shares of the distance straight ahead. */
+export function besideMiddle(viewer: GlobeViewer, { x, y }: Cartesian2): readonly [toRight: number, upwards: number] {
+  const { clientWidth, clientHeight } = viewer.canvas;
+  const focalPx = focalLengthPx(viewer);
+  return [(x - clientWidth / 2) / focalPx, (clientHeight / 2 - y) / focalPx];
+}
+
 /**
  * The camera's pose that shows a target at `point` of the canvas, in the target's east-north-up frame. The camera stays at
  * `from` and turns away from the target with a level horizon. It never looks past straight down, where north and south
@@ -184,10 +191,7 @@ function poseBeside(
   from: Cartesian3,
   earthRadiusM: number,
 ): { position: Cartesian3; direction: Cartesian3; up: Cartesian3 } {
-  const { clientWidth, clientHeight } = viewer.canvas;
-  const focalPx = focalLengthPx(viewer);
-  const toRight = (point.x - clientWidth / 2) / focalPx;
-  const upwards = (clientHeight / 2 - point.y) / focalPx;
+  const [toRight, upwards] = besideMiddle(viewer, point);
   const range = Cartesian3.magnitude(from);
   const ratio = range / earthRadiusM;
   /** From the camera to the target, over the ground. */
