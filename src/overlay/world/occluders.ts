@@ -8,6 +8,7 @@ const WORLD_OVERLAY_OCCLUDER_SELECTORS = [
   '#title-bar',
   '#style-indicator',
   '#top-center-actions',
+  '.messages-row',
   '#traffic-sync-chip',
   '#cctv-sync-chip',
   '#left-panel-stack',
