@@ -199,6 +199,6 @@ function control<Kind extends HTMLElement = HTMLElement>(name: string): Kind {
 
 /** A refusal is shown although the tool is off and its rows are hidden. */
 function showHint(text: string, { isRefusal = false } = {}): void {
-  control('hint').textContent = text;
+  for (const name of ['hint', 'status-hint']) control(name).textContent = text;
   control('hint').classList.toggle('refusal', isRefusal);
 }
