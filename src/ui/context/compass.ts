@@ -1,4 +1,4 @@
-import { Cartesian2, Cartesian3, Cartographic } from '@cesium/engine';
+import { Cartesian2, Cartesian3, Cartographic, Matrix4 } from '@cesium/engine';
 import { bearingDeg, degrees, radians } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { WindowProjector } from '../../engine/windowProjector.ts';
@@ -38,8 +38,12 @@ interface Marker {
 /** How bright the sonar's sweep leaves a point of the canvas; null while there is no sweep. */
 export type SweepReader = (width: number, height: number) => ((x: number, y: number) => number) | null;
 
-/** A ring in the middle of the view that turns with the camera, with arrows towards the listed contacts. */
-export function createCompass({ container, canvas, camera }: GlobeViewer, readSweep?: SweepReader) {
+/**
+ * A ring in the middle of the view, or round the contact that is followed, which turns with the camera. Its arrows point
+ * towards the listed contacts.
+ */
+export function createCompass(viewer: GlobeViewer, readSweep?: SweepReader) {
+  const { container, canvas, camera } = viewer;
   const part = (name: string, ...children: (Node | string)[]) =>
     element('div', { class: `military-awareness-${name}` }, ...children);
   const cardinals = CARDINALS.map((letter) => part(`compass-label cardinal-${letter.toLowerCase()}`, letter));
@@ -54,21 +58,32 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
   container.append(root);
   const [projector, horizon] = [new WindowProjector(), new Horizon()];
 
-  function isInView(position: Cartesian3): boolean {
+  function placeInView(position: Cartesian3): Cartesian2 | null {
     horizon.setCamera(camera.positionWC);
     const place = projector.setView({ camera, canvas }).project(position, new Cartesian2());
-    return place !== null && projector.isNearCanvas(place) && horizon.isPointVisible(position);
+    return place && projector.isNearCanvas(place) && horizon.isPointVisible(position) ? place : null;
+  }
+
+  /** Of the contact that the camera follows, which an open panel may keep from the middle of the view. */
+  function followedPlace(): Point | null {
+    const place = viewer.trackedEntity && placeInView(Matrix4.getTranslation(camera.transform, new Cartesian3()));
+    // To half a pixel, so that labels round the ring don't move with every error of rounding.
+    return place ? [Math.round(2 * place.x) / 2, Math.round(2 * place.y) / 2] : null;
   }
 
   function update(from: Cartesian3 | undefined, contacts: readonly NearContact[]): void {
-    const { centerX, centerY, radius: keyholePx } = getKeyholeGeometry(canvas.clientWidth, canvas.clientHeight);
-    root.hidden = !from || !(keyholePx > 0);
+    const keyhole = getKeyholeGeometry(canvas.clientWidth, canvas.clientHeight);
+    root.hidden = !from || !(keyhole.radius > 0);
     // The cockpit hides it, too.
     if (!from || !root.checkVisibility()) {
       keepOverlayClear(root.id, []);
       return;
     }
-    const radius = Math.max(120, Math.min(keyholePx - 48, 0.66 * keyholePx, canvas.clientWidth / 2 - 16));
+    const [centerX, centerY] = followedPlace() ?? [keyhole.centerX, keyhole.centerY];
+    // What pushes the contact aside takes as much of the room round it.
+    const asidePx = Math.hypot(centerX - keyhole.centerX, centerY - keyhole.centerY);
+    const roomPx = Math.min(keyhole.radius - 48, 0.66 * keyhole.radius, canvas.clientWidth / 2 - 16);
+    const radius = Math.max(120, roomPx - asidePx);
     const at = (angle: number, outPx: number): Point => [
       centerX + Math.cos(angle) * outPx,
       centerY + Math.sin(angle) * outPx,
@@ -91,7 +106,7 @@ export function createCompass({ container, canvas, camera }: GlobeViewer, readSw
 
     const sweep = readSweep?.(canvas.clientWidth, canvas.clientHeight);
     // Elsewhere on the globe the arrows would seem to tell what is near there.
-    const shown = isInView(from) ? contacts : [];
+    const shown = placeInView(from) ? contacts : [];
     const pointing = markers.filter((marker, index) => {
       const contact = shown[index];
       marker.box.hidden = !contact || Cartesian3.distance(contact.position, from) <= 1;
