@@ -73,6 +73,7 @@ export function initFirstRunLauncher(options: FirstRunOptions): FirstRunLauncher
   for (const choice of choices) lifetime.listen(choice, 'click', () => launch(choice.dataset.firstRunChoice!));
   lifetime.listen(checkbox, 'change', saveSuppression);
   lifetime.listen(window, 'resize', markScrollable);
+  lifetime.listen(dialog, 'scroll', markScrollable);
   lifetime.add(() => bodyClasses.disconnect());
   bodyClasses.observe(document.body, { attributeFilter: ['class'] });
   trap.activate();
@@ -92,6 +93,8 @@ export function initFirstRunLauncher(options: FirstRunOptions): FirstRunLauncher
 
   function markScrollable(): void {
     list.dataset.scrollable = String(list.scrollHeight > list.clientHeight + 1);
+    // On a low page the whole dialog scrolls. Its last lines must be readable once they are reached.
+    dialog.dataset.scrollable = String(dialog.scrollHeight - dialog.scrollTop > dialog.clientHeight + 1);
   }
 
   async function launch(choice: string): Promise<void> {
