@@ -5,7 +5,7 @@ const ANSWER_MS = 30_000;
 /** A list fades out towards its end. */
 const EDGE_FADE_PX = 24;
 /** The part of a panel that belongs to a button in it. */
-const PARTS = '.data-toggle-row, .rail-card, .panel-body > *';
+const PARTS = '.data-toggle-row, .rail-timeline, .rail-card, .panel-body > *';
 
 /**
  * Scrolls a panel so that what a press adds to it can be seen. It ends with the next press or when the user scrolls, and
