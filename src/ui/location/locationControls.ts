@@ -44,11 +44,7 @@ export class LocationControls {
     lifetime.add(() => this.#orbitIndicator.remove());
 
     lifetime.listen(document, 'keydown', (event) => this.#onKey(event));
-    lifetime.listen(document.getElementById('search-toggle'), 'click', () => {
-      if (!this.search?.classList.toggle('expanded')) return;
-      this.search.focus();
-      this.search.select(); // typing replaces the name that the device's position left there
-    });
+    this.#listenForSearch();
     lifetime.listen(this.search, 'keydown', ({ key, isComposing }) => {
       if (key === 'Enter' && !isComposing) options.onSearch(this.search!.value);
     });
@@ -97,6 +93,37 @@ export class LocationControls {
   destroy(): void {
     this.#row?.destroy();
     this.#lifetime.destroy();
+  }
+
+  #listenForSearch(): void {
+    const { search } = this;
+    if (!search) return;
+    const magnifier = document.getElementById('search-toggle');
+    const placeName = document.getElementById('location-toggle');
+    const open = () => {
+      search.classList.add('expanded');
+      search.focus();
+      search.select(); // typing replaces the name that the device's position left there
+    };
+    this.#lifetime.listen(magnifier, 'click', () => {
+      if (!search.classList.contains('expanded')) open();
+      else if (search.value.trim()) this.#options.onSearch(search.value);
+      else search.classList.remove('expanded');
+    });
+    // Whoever clicks the place's name means to type another. A finger goes for the cities, which a keyboard would cover.
+    let isFinger = false;
+    this.#lifetime.listen(placeName, 'pointerdown', ({ pointerType }) => {
+      isFinger = pointerType === 'touch';
+    });
+    // On the bar, since the name's own click may close the tray, which the focus opens again.
+    this.#lifetime.listen(placeName?.parentElement, 'click', ({ target, detail }) => {
+      if (detail > 0 && !isFinger && placeName!.contains(target as Node)) open();
+    });
+    // Left empty, it gives its room back to the place's name. In another window's turn it is still the active element.
+    this.#lifetime.listen(search, 'blur', ({ relatedTarget }) => {
+      if (!search.value && relatedTarget !== magnifier && document.activeElement !== search)
+        search.classList.remove('expanded');
+    });
   }
 
   #expandRow(isExpanded: boolean): void {

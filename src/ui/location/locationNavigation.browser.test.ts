@@ -1,5 +1,6 @@
 import { Cartesian3 } from '@cesium/engine';
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { LocationNavigation } from './locationNavigation.ts';
@@ -8,8 +9,9 @@ vi.mock('../../places/flights/presetFlights.ts', () => ({ flyToPOI: () => ({ tar
 
 function setUp() {
   document.body.innerHTML = `
-    <output id="location-mini-city"></output><output id="location-mini-poi"></output>
-    <input id="location-search" /><div id="location-pills"></div><div id="poi-row"></div>`;
+    <button id="search-toggle">search</button><input id="location-search" />
+    <button id="location-toggle"><output id="location-mini-city"></output><output id="location-mini-poi"></output></button>
+    <div id="location-pills"></div><div id="poi-row"></div>`;
   const searchInput = document.querySelector<HTMLInputElement>('#location-search')!;
   const viewer = { camera: { cancelFlight() {}, lookAtTransform() {} } } as unknown as GlobeViewer;
   const parts: { location?: LocationNavigation } = {};
@@ -26,7 +28,7 @@ function setUp() {
     searchAndFlyTo,
     showToast,
   } as unknown as ConstructorParameters<typeof LocationNavigation>[0]);
-  return { navigation, searchInput, showToast, location: parts.location };
+  return { navigation, searchInput, searchAndFlyTo, showToast, location: parts.location };
 }
 
 test('a place keeps its name until the camera goes elsewhere', () => {
@@ -50,5 +52,19 @@ test('a search that finds nothing leaves its text to be corrected, also when it 
   expect(searchInput.className).toBe('');
   location.showFoundPlace({ city: 'Oslo', poi: '' }, 'Oslo'); // the device's position comes late
   expect(searchInput.value).toBe('Pariss');
+  location.destroy();
+});
+
+test('a click on the name of the place opens the search field, and the magnifier sends what is typed there', async () => {
+  const { searchInput, searchAndFlyTo, location } = setUp();
+  const magnifier = document.getElementById('search-toggle')!;
+  await userEvent.click(document.getElementById('location-mini-city')!);
+  expect(searchInput.className).toBe('expanded');
+  await userEvent.click(magnifier);
+  expect(searchInput.className).toBe('');
+  await userEvent.click(magnifier);
+  await userEvent.keyboard('Vienna');
+  await userEvent.click(magnifier);
+  expect(searchAndFlyTo).toHaveBeenCalledWith(expect.anything(), 'Vienna', expect.anything());
   location.destroy();
 });
