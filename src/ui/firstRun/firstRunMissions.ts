@@ -6,7 +6,6 @@ export const FIRST_RUN_SESSION_KEY = 'zlm:first-run-mission-session:v1';
 type Mission = { readonly busyText?: string } & (
   | { readonly kind: 'context'; readonly mode: string }
   | { readonly kind: 'globe'; readonly layerIds: readonly string[] }
-  | { readonly kind: 'none' }
 );
 
 /** By the name that a button of the launcher carries. */
@@ -14,7 +13,7 @@ export const FIRST_RUN_MISSIONS: Readonly<Record<string, Mission>> = {
   contacts: { kind: 'context', mode: 'contacts', busyText: 'Starting live contacts…' },
   'space-missions': { kind: 'context', mode: 'space-missions', busyText: 'Opening space missions…' },
   environmental: { kind: 'globe', layerIds: ['earthquakes', 'local-firms'], busyText: 'Scanning active events…' },
-  explore: { kind: 'none' },
+  explore: { kind: 'globe', layerIds: [] },
 };
 
 export interface MissionOutcome {
@@ -47,11 +46,11 @@ export function shouldShowFirstRunLauncher({ hasShareState, isInlineEmbed, searc
 export async function launchFirstRunMission(choice: string, services: MissionServices): Promise<MissionOutcome> {
   const mission = FIRST_RUN_MISSIONS[choice];
   if (mission?.kind === 'context') return services.setContextMode(mission.mode);
-  if (mission?.kind !== 'globe') return { ok: mission !== undefined };
+  if (!mission) return { ok: false };
 
   const flight = services.flyToGlobe().catch(() => {});
   const answers = await Promise.all(mission.layerIds.map((id) => services.setLayerEnabled(id).catch(() => false)));
-  await flight;
+  if (mission.layerIds.length > 0) await flight; // else there is nothing to tell, and the dialog would only be in the way
   const failedLayerIds = mission.layerIds.filter((_, index) => answers[index] === false);
   return { ok: failedLayerIds.length === 0, failedLayerIds };
 }
