@@ -35,6 +35,9 @@ const untilShown = () => vi.waitFor(() => expect(launcher?.isTopmost()).toBe(tru
 test('Escape keeps it away for the session, the box for good; the URL can force or skip it', async () => {
   open();
   await untilShown();
+  // Reloaded, when the page has written its view into the address.
+  open({ hasShareState: true });
+  await untilShown();
   await userEvent.keyboard('{Escape}');
   expect(open()).toBeNull();
   sessionStorage.clear();
@@ -42,7 +45,7 @@ test('Escape keeps it away for the session, the box for good; the URL can force 
   open();
   find('[data-first-run-suppress]').click();
   expect(open()).toBeNull();
-  expect(open({ search: '?welcome=1' })).not.toBeNull();
+  open({ search: '?welcome=1' })!.dismiss();
   expect(open({ search: '?welcome=1', hasShareState: true })).toBeNull();
 });
 

@@ -17,6 +17,11 @@ import {
 
 const FIRST_RUN_BLOCKING_BODY_CLASSES = ['cockpit-mode', 'scene-playback-mode', 'recording-mode', 'ui-clean-view'];
 const MAX_FADING_MS = 400;
+/**
+ * The state of the tab's history entry while the launcher is open. After a reload it tells that the view in the address
+ * is this page's own, not a link's.
+ */
+const OPEN_STATE = 'zlm:first-run-open';
 
 export interface FirstRunOptions {
   controls: {
@@ -49,7 +54,7 @@ export function initFirstRunLauncher(options: FirstRunOptions): FirstRunLauncher
   if (!found || found.dataset.initialized) return null;
   const dialog = found;
   dialog.dataset.initialized = 'true';
-  const { hasShareState } = controls;
+  const hasShareState = controls.hasShareState && history.state !== OPEN_STATE;
   if (!shouldShowFirstRunLauncher({ hasShareState, isInlineEmbed: isInlineEmbed(), search, storage, session })) {
     dialog.remove();
     return null;
@@ -77,6 +82,7 @@ export function initFirstRunLauncher(options: FirstRunOptions): FirstRunLauncher
   lifetime.add(() => bodyClasses.disconnect());
   bodyClasses.observe(document.body, { attributeFilter: ['class'] });
   trap.activate();
+  history.replaceState(OPEN_STATE, '');
   followPageMode();
 
   function followPageMode(): void {
@@ -137,6 +143,7 @@ export function initFirstRunLauncher(options: FirstRunOptions): FirstRunLauncher
     if (lifetime.destroyed) return;
     lifetime.destroy();
     session.write(FIRST_RUN_SESSION_KEY, 'dismissed');
+    history.replaceState(null, '');
     trap.deactivate({ restoreFocus });
     dialog.classList.remove('visible');
     dialog.ariaHidden = 'true';
