@@ -21,7 +21,8 @@ const LAYER_ID = 'satellites';
 /** Metres east, north and up of the satellite. */
 const SAT_TRACK_VIEW_OFFSET = new Cartesian3(-450_000, -450_000, 350_000);
 const SAT_TRACK_HIGH_ALTITUDE_M = 2_000_000;
-const SAT_TRACK_HIGH_VIEW_SCALE = 4;
+/** Almost from above: seen from so high, the Earth is small, and at a slant the camera would look past it. */
+const SAT_TRACK_HIGH_VIEW_OFFSET = new Cartesian3(-360_000, -360_000, 2_860_000);
 const SAT_DOCKED_DISTANCE_M = 2_000;
 const SAT_DOCKED_SCAN_INTERVAL_MS = 1_000;
 const SAT_CONTEXT_REFRESH_MS = 1_000;
@@ -83,8 +84,8 @@ export class SatelliteTracking {
     this.stop({ origin });
     const { noradId, name, satrec, point } = satellite;
     const place = propagatePosition(satrec, new Date(now()));
-    const scale = place && place.altitude > SAT_TRACK_HIGH_ALTITUDE_M ? SAT_TRACK_HIGH_VIEW_SCALE : 1;
-    const viewFrom = Cartesian3.multiplyByScalar(SAT_TRACK_VIEW_OFFSET, scale, new Cartesian3());
+    const isHigh = place && place.altitude > SAT_TRACK_HIGH_ALTITUDE_M;
+    const viewFrom = isHigh ? SAT_TRACK_HIGH_VIEW_OFFSET : SAT_TRACK_VIEW_OFFSET;
     const id = `${LAYER_ID}:${noradId}`;
     const marker: Followed['marker'] = viewer.entities.add({
       id,
