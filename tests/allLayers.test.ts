@@ -12,7 +12,7 @@ let page: Page;
 const asked: string[] = [];
 
 beforeAll(async () => {
-  journey = await startJourney({ ZLM_FETCH_PACKS: 'on', FIRMS_MAP_KEY: 'simulated' });
+  journey = await startJourney({ ZLM_FETCH_PACKS: 'on' });
   ({ page } = await journey.open('/logo.svg', { viewport: { width: 560, height: 420 } }));
   // Lets a test skip the time for which a layer leaves a failed feed alone. Layers keep the clock that they start with.
   await page.addInitScript('{ const now = Date.now; globalThis.skippedMs = 0; Date.now = () => now() + skippedMs; }');

@@ -43,7 +43,7 @@ async function kmFromCamera(lat: number, lon: number): Promise<number> {
 }
 
 beforeAll(async () => {
-  journey = await startJourney({ FIRMS_MAP_KEY: 'simulated' });
+  journey = await startJourney();
   ({ page } = await journey.open('/#v=2&lat=30.27&lon=-97.74&alt=400000&pitch=-90', { viewport: SIZE }));
   await untilReady(page);
 });

@@ -13,7 +13,7 @@ import { WORLD_SERVICES } from '../world/services/index.ts';
 import { type Journey, startJourney, startServerOver, untilReady } from './journey.ts';
 
 const PATIENCE = { timeout: 60_000, interval: 500 };
-const KEYS = { FIRMS_MAP_KEY: 'simulated', TOMTOM_API_KEY: 'simulated', GOOGLE_MAPS_SERVER_API_KEY: 'simulated' };
+const PLACES_KEY = { GOOGLE_MAPS_SERVER_API_KEY: 'simulated' };
 const key = 'the-panel-key';
 const location = { lat: 30.27, lon: -97.74 };
 const area = { ...location, radius_km: 3 };
@@ -86,7 +86,7 @@ const inPage = (name: string, args: object) =>
   page.evaluate(([name, args]) => window.__zelmora!.voiceCommands.runner(name, args), [name, args] as const);
 
 beforeAll(async () => {
-  journey = await startJourney({ ...KEYS, ZLM_FETCH_PACKS: 'on' });
+  journey = await startJourney({ ...PLACES_KEY, ZLM_FETCH_PACKS: 'on' });
   ({ page } = await journey.open('/#v=2&lat=30.27&lon=-97.74&alt=9000000', { viewport: { width: 480, height: 320 } }));
   await untilReady(page);
   // The host is told the simulated outside addresses as the page is.
@@ -150,7 +150,7 @@ test('the analyst counts within a named boundary, and narrows its answer', async
 });
 
 test('without its key, a tool says so', async () => {
-  const server = await startServerOver(journey.world, { AISSTREAM_API_KEY: '' });
+  const server = await startServerOver(journey.world, { AISSTREAM_API_KEY: '', FIRMS_MAP_KEY: '', TOMTOM_API_KEY: '' });
   const catalog = hostCatalog(server.url);
   for (const name of [
     'get_active_fires',
@@ -170,7 +170,7 @@ test('without its key, a tool says so', async () => {
 test('with every feed dead, no tool answers that there is nothing', async () => {
   await page.close();
   for (const { name } of WORLD_SERVICES) journey.world.setFault(name, { kind: 'refuse', status: 500 });
-  const server = await startServerOver(journey.world, KEYS);
+  const server = await startServerOver(journey.world, PLACES_KEY);
   const catalog = hostCatalog(server.url);
   const answers: Record<string, string> = {};
   for (const [name, [args]] of Object.entries(cases())) {

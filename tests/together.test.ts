@@ -9,7 +9,7 @@ const WINDOW = { viewport: { width: 480, height: 360 } };
 let journey: Journey;
 
 beforeAll(async () => {
-  journey = await startJourney({ FIRMS_MAP_KEY: 'simulated' });
+  journey = await startJourney();
 });
 afterAll(() => journey?.end());
 

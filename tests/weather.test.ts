@@ -9,7 +9,7 @@ let journey: Journey;
 let page: Page;
 
 beforeAll(async () => {
-  journey = await startJourney();
+  journey = await startJourney({ FIRMS_MAP_KEY: '' });
   // Over the open Pacific, where the map has hardly any red and the grey of the cloud picture has.
   ({ page } = await journey.open('/#v=2&lat=30&lon=-145&alt=2500000&pitch=-90', {
     viewport: { width: 820, height: 560 },

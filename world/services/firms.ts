@@ -16,6 +16,7 @@ const SATELLITES: Readonly<Record<string, string>> = {
 export const firms: WorldService = {
   name: 'firms',
   settings: { ZLM_FIRMS_URL: '' },
+  keys: { FIRMS_MAP_KEY: 'simulated' },
 
   handle(_, path, { clock }) {
     const [, key, source, days] =

@@ -10,6 +10,7 @@ const FLOW_TILE = /^\/traffic\/map\/4\/tile\/flow\/relative\/(?<z>\d+)\/(?<x>\d+
 export const tomTom: WorldService = {
   name: 'tomtom',
   settings: { ZLM_TOMTOM_URL: '' },
+  keys: { TOMTOM_API_KEY: 'simulated' },
 
   async handle(request, path, { clock }) {
     const tile = tileAt(path, FLOW_TILE, 14);

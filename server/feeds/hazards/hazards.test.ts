@@ -84,7 +84,7 @@ test('a bad cone costs the geometry, a foreign link the link, and a bad name the
 });
 
 test("serves the last 24 hours of fires, with the caller's key when the server's is refused", SLOW, async () => {
-  expect(await (await serve()).json('/api/firms')).toEqual({ error: 'no_key' });
+  expect(await (await serve({ FIRMS_MAP_KEY: '' })).json('/api/firms')).toEqual({ error: 'no_key' });
   const { world, call, json } = await serve({ FIRMS_MAP_KEY: 'wrong' });
   const refused = await call('/api/firms');
   expect([refused.status, await refused.json()]).toMatchObject([502, { keyRejected: true }]);

@@ -98,7 +98,7 @@ test('calls OVapi under a name of its own, which it keeps', async () => {
 test("takes the page's TomTom key when the server has none or a wrong one", async () => {
   const [path, headers] = ['/api/tomtom/flow/12/935/1686.pbf', { 'x-tomtom-key': 'simulated' }];
   await pictureOfEarth('vector', { z: 12, x: 935, y: 1686 }); // the first takes longer than the server waits
-  const keyless = serve();
+  const keyless = serve({ TOMTOM_API_KEY: '' });
   expect(await (await keyless('/api/tomtom/status')).json()).toEqual({ hasKey: false });
   expect(await (await keyless('/api/tomtom/status', { headers })).json()).toEqual({ hasKey: true });
   expect((await keyless(path)).status).toBe(503);
@@ -111,7 +111,7 @@ test("keeps to TomTom's daily budget across a restart", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'zelmora-budget-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   world.setFault('tomtom', { kind: 'answer', body: '' });
-  const env = { TOMTOM_API_KEY: 'simulated', ZLM_TOMTOM_DAILY_TILES: '1', ZLM_CACHE_FOLDER: folder };
+  const env = { ZLM_TOMTOM_DAILY_TILES: '1', ZLM_CACHE_FOLDER: folder };
   expect((await serve(env)('/api/tomtom/flow/12/1/1.pbf')).status).toBe(200);
   const restarted = serve(env);
   expect((await restarted('/api/tomtom/flow/12/1/2.pbf')).status).toBe(429);
