@@ -1,4 +1,4 @@
-import { Cartesian3 } from '@cesium/engine';
+import { Cartesian3, Cartographic, Event } from '@cesium/engine';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
@@ -13,7 +13,9 @@ function setUp() {
     <button id="location-toggle"><output id="location-mini-city"></output><output id="location-mini-poi"></output></button>
     <div id="location-pills"></div><div id="poi-row"></div>`;
   const searchInput = document.querySelector<HTMLInputElement>('#location-search')!;
-  const viewer = { camera: { cancelFlight() {}, lookAtTransform() {} } } as unknown as GlobeViewer;
+  const [place, moveEnd] = [new Cartographic(0, 0, 700), new Event()];
+  const camera = { cancelFlight() {}, lookAtTransform() {}, positionCartographic: place, moveEnd };
+  const viewer = { camera, scene: { tweens: [] } } as unknown as GlobeViewer;
   const parts: { location?: LocationNavigation } = {};
   const navigation = new NavigationCoordinator({
     viewer,
@@ -28,16 +30,26 @@ function setUp() {
     searchAndFlyTo,
     showToast,
   } as unknown as ConstructorParameters<typeof LocationNavigation>[0]);
-  return { navigation, searchInput, searchAndFlyTo, showToast, location: parts.location };
+  return { place, moveEnd, navigation, searchInput, searchAndFlyTo, showToast, location: parts.location };
 }
 
 test('a place keeps its name until the camera goes elsewhere', () => {
-  const { navigation, location } = setUp();
+  const { place, moveEnd, navigation, location } = setUp();
   document.querySelector<HTMLElement>('[data-location-id="paris"]')!.click();
   expect(document.body.textContent).toContain('📍 Paris');
   navigation.stampNavigation(); // as when a contact is followed
   expect(document.body.textContent).toContain('📍 Location: --');
   expect(document.querySelector('.active')).toBeNull();
+
+  for (const drag of [{ longitude: 0.1 }, { height: 5e6 }]) {
+    location.showFoundPlace({ city: '📍 Oslo', poi: '' });
+    place.latitude += 0.001;
+    moveEnd.raiseEvent();
+    expect(document.body.textContent).toContain('📍 Oslo');
+    Object.assign(place, drag);
+    moveEnd.raiseEvent();
+    expect(document.body.textContent).toContain('📍 Location: --');
+  }
   location.destroy();
 });
 

@@ -1,7 +1,11 @@
 import type { Cartesian3 } from '@cesium/engine';
 import { CITY_POIS, type Landmark } from '../../../contract/cityPresets.ts';
+import { haversineKm } from '../../../contract/geo.ts';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
+import { isCameraFlying } from '../../engine/cameraState.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { latLonOf } from '../../engine/inDegrees.ts';
+import { listenToScene } from '../../engine/sceneEvents.ts';
 import { OrbitController } from '../../overlay/camera/orbitController.ts';
 import type { FlightGround } from '../../places/flights/landmarkFlight.ts';
 import { flyToPOI } from '../../places/flights/presetFlights.ts';
@@ -16,6 +20,9 @@ import {
 } from './locationSearch.ts';
 import { formatLocationStatus, type LocationLines } from './locationStatus.ts';
 import type { WorldJump } from './worldJump.ts';
+
+/** In a city one may look around, and see it whole, without having left. */
+const CITY_REACH_M = 20_000;
 
 export interface LocationNavigationOptions {
   viewer: GlobeViewer;
@@ -43,6 +50,9 @@ export class LocationNavigation {
   #landmark: { readonly poi: Landmark; readonly index: number; readonly position: Cartesian3 } | null = null;
   /** The name of the place that the camera was sent to; null once it went elsewhere. */
   #lines: LocationLines | null = null;
+  /** Where the camera reached that place; null on the way there. */
+  #arrival: { readonly lat: number; readonly lon: number; readonly heightM: number } | null = null;
+  readonly #stopWatching: () => void;
 
   constructor(options: LocationNavigationOptions) {
     const { viewer, navigation, placeSearch, searchAndFlyTo, showToast } = options;
@@ -66,6 +76,7 @@ export class LocationNavigation {
       onError: (error) => console.error('[Search] Geocoding failed:', error),
     });
     this.#search.subscribe(({ state, change }) => change && this.#onSearchChange(state, change));
+    this.#stopWatching = listenToScene(viewer.camera.moveEnd, 'name of the place', () => this.#noteDeparture());
     this.#renderStatus();
   }
 
@@ -79,7 +90,7 @@ export class LocationNavigation {
 
   /** Names a place that is none of the presets; `searchText` is left in the search field, unless somebody types there. */
   showFoundPlace(lines: LocationLines, searchText?: string): void {
-    this.#lines = lines;
+    this.#namePlace(lines);
     this.#activeCity = null;
     this.#landmark = null;
     this.#collapsePoiRow();
@@ -123,6 +134,7 @@ export class LocationNavigation {
   }
 
   destroy(): void {
+    this.#stopWatching();
     this.#search.destroy();
     this.#view.destroy();
     this.stopOrbit();
@@ -152,8 +164,26 @@ export class LocationNavigation {
   }
 
   #nameLandmark(): void {
-    this.#lines = formatLocationStatus({ city: CITY_POIS[this.#activeCity ?? ''], currentPoi: this.#landmark?.poi });
+    this.#namePlace(formatLocationStatus({ city: CITY_POIS[this.#activeCity ?? ''], currentPoi: this.#landmark?.poi }));
     this.#renderStatus();
+  }
+
+  #namePlace(lines: LocationLines): void {
+    this.#lines = lines;
+    this.#arrival = null;
+    this.#noteDeparture();
+  }
+
+  /** Drags and zooming are nobody's order, but they lead away as well. The higher the view, the wider the place. */
+  #noteDeparture(): void {
+    const { camera, scene } = this.#options.viewer;
+    if (!this.#lines || isCameraFlying(scene)) return;
+    const { lat, lon } = latLonOf(camera.positionCartographic);
+    const heightM = camera.positionCartographic.height;
+    this.#arrival ??= { lat, lon, heightM };
+    const reachM = Math.max(this.#arrival.heightM, CITY_REACH_M);
+    const movedM = 1000 * haversineKm(lat, lon, this.#arrival.lat, this.#arrival.lon);
+    if (movedM > reachM || heightM > 2 * reachM) this.clearSearchedLocation();
   }
 
   #onSearchChange(
