@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { normalizeCountry } from '../../contract/countries.ts';
 import { isSafeRadioHttpsUrl, RadioDirectoryResponse } from '../../contract/radio.ts';
 import { serveFeed } from '../testing/serveFeed.ts';
@@ -52,6 +52,20 @@ test("asks the directory's other servers when the usual one is gone", async () =
       : Response.json([row(1, {})]);
   const answer = await (await serveFeed(radio, { fetchImpl })('/api/radio/stations')).json();
   expect(answer).toMatchObject({ stale: false, stations: [{ id: idOf(1) }] });
+});
+
+test('gives the old list in time when no server of the directory answers', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const silence: typeof fetch = (_, init) =>
+    new Promise((_resolve, reject) => init?.signal?.addEventListener('abort', () => reject(init.signal?.reason)));
+  const fetchImpl = vi.fn(silence).mockResolvedValueOnce(Response.json([row(1, {})]));
+  const call = serveFeed(radio, { fetchImpl });
+  await call('/api/radio/stations');
+  vi.advanceTimersByTime(7 * 3_600_000);
+  const answer = call('/api/radio/stations');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await (await answer).json()).toMatchObject({ stale: true, stations: [{ id: idOf(1) }] });
 });
 
 test('a play is passed on once a minute, and only by a station id', async () => {

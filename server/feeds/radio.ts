@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { RADIO_MAX_AGE_MS, type RadioDirectoryResponse, RadioStationId } from '../../contract/radio.ts';
 import { HttpError } from '../http/httpError.ts';
 import { packedResponse, packJson } from '../http/packedJson.ts';
-import { HOUR_MS, MINUTE_MS, SECOND_MS } from '../upstream/upstream.ts';
+import { HOUR_MS, type Keeping, MINUTE_MS, SECOND_MS } from '../upstream/upstream.ts';
 import type { Feed, FeedServices } from './feed.ts';
 import { readStations } from './radioRows.ts';
 
@@ -41,20 +41,22 @@ export const radio: Feed = ({ settings, upstream }) => [
 
 /** The directory's servers come and go, and the failure of one says nothing about the others. */
 async function findStations({ settings, upstream }: Pick<FeedServices, 'settings' | 'upstream'>) {
-  const ask = (address: string, failureMs?: number) =>
+  const ask = (address: string, limits: Pick<Keeping, 'failureMs' | 'patienceMs'> & { timeLimitMs: number }) =>
     upstream.get({
       key: 'radio stations',
       url: `${address}/json/stations/search?${SEARCH}`,
-      timeLimitMs: 27 * SECOND_MS,
       maxBytes: 32 * 1024 ** 2,
       freshMs: 6 * HOUR_MS,
       staleMs: RADIO_MAX_AGE_MS - HOUR_MS,
-      failureMs,
       disk: true,
       read: ({ bytes }) => packJson({ stations: readStations(bytes) }),
+      ...limits,
     });
-  // Without its 0 milliseconds, the second call would be answered by the first one's failure.
-  const usual = ask(settings.addresses.radioBrowser);
+  // Together the two waits end before the route's time limit, so that the old list can still be given.
+  const usual = ask(settings.addresses.radioBrowser, { timeLimitMs: 15 * SECOND_MS, patienceMs: 15 * SECOND_MS });
   const found = await usual.catch(() => null);
-  return found && !found.stale ? found : ask(settings.addresses.anyRadioBrowser, 0).catch(() => usual);
+  if (found && !found.stale) return found;
+  // Without `failureMs: 0`, this call would be answered by the first one's failure.
+  const limits = { timeLimitMs: 27 * SECOND_MS, patienceMs: 12 * SECOND_MS, failureMs: 0 };
+  return ask(settings.addresses.anyRadioBrowser, limits).catch(() => usual);
 }
