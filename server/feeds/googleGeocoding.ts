@@ -51,9 +51,7 @@ export const googleGeocoding: Feed = (services) => {
         if (!key || !settings.addresses.googleGeocoding)
           throw new HttpError(503, "Google's geocoder needs a GOOGLE_MAPS_SERVER_API_KEY.");
         const asked = new URL(request.url).searchParams;
-        const { value } = await ask(readQuestion(asked)).catch((error) => {
-          throw explainRefusedGoogleKey(error);
-        });
+        const { value } = await ask(readQuestion(asked)).catch(explainRefusedGoogleKey);
         return Response.json(value);
       },
     },

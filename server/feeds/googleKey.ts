@@ -3,7 +3,7 @@ import { UpstreamError } from '../upstream/upstreamError.ts';
 
 const DEFAULT_CALLS_PER_DAY = 500;
 
-/** For what this server asks Google by itself. The page's key does too, unless it is restricted to websites. */
+/** For the server's own calls. The page's key works too, unless it is restricted to websites. */
 export function googleServerKey({ keys }: Settings): string | undefined {
   return keys.GOOGLE_MAPS_SERVER_API_KEY ?? keys.GOOGLE_MAPS_API_KEY;
 }
@@ -14,10 +14,11 @@ export function googleCallsPerDay({ option }: Settings): number {
   return setting >= 0 ? setting : DEFAULT_CALLS_PER_DAY;
 }
 
-export function explainRefusedGoogleKey(cause: unknown): unknown {
-  if (!(cause instanceof UpstreamError) || cause.status !== 403) return cause;
+/** Catches the failure of a call to Google. */
+export function explainRefusedGoogleKey(cause: unknown): never {
+  if (!(cause instanceof UpstreamError) || cause.status !== 403) throw cause;
   const message =
     "Google refuses the server's key. Places, geocoding and Street View need a GOOGLE_MAPS_SERVER_API_KEY that " +
     "allows them, and that isn't restricted to websites.";
-  return new UpstreamError('refused', message, { status: 403, cause });
+  throw new UpstreamError('refused', message, { status: 403, cause });
 }

@@ -48,9 +48,7 @@ export const googlePlaces: Feed = (services) => {
           return v.parse(Found, answer.json()).places.flatMap(readPlace);
         },
       })
-      .catch((error) => {
-        throw explainRefusedGoogleKey(error);
-      });
+      .catch(explainRefusedGoogleKey);
     const places = value.slice(0, limit).map((place) => ({
       ...place,
       distanceM: Math.round(1000 * haversineKm(from.lat, from.lon, place.latitude, place.longitude)),

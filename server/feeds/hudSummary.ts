@@ -4,8 +4,8 @@ import { readJsonBody } from '../http/body.ts';
 import { HttpError } from '../http/httpError.ts';
 import { busyPause } from '../upstream/refusals.ts';
 import { MINUTE_MS } from '../upstream/upstream.ts';
+import { UpstreamError } from '../upstream/upstreamError.ts';
 import type { Feed } from './feed.ts';
-import { explainRefusedModel } from './refusedModel.ts';
 
 const MAX_BODY_BYTES = 64 * 1024;
 /** The page gives up after 5 s. */
@@ -50,8 +50,10 @@ export const hudSummary: Feed = ({ settings, upstream }) => [
           pauseAfter: busyPause,
           read: (response) => readLine(response.json()),
         })
-        .catch((error) => {
-          throw explainRefusedModel(error, model, 'ZLM_HUD_MODEL');
+        .catch((cause) => {
+          if (!(cause instanceof UpstreamError) || (cause.status !== 400 && cause.status !== 404)) throw cause;
+          const message = `OpenAI refuses the model "${model}". It may be retired: name another one in ZLM_HUD_MODEL.`;
+          throw new HttpError(502, message, { cause });
         });
       return answer({ summary: withFeedState(value, body.output.feedProvenance.overall) });
     },

@@ -20,7 +20,7 @@ export interface Operator {
   /** The setting that holds a key for the list, and the query name to send it under. */
   readonly key?: { readonly setting: string; readonly name: string; readonly isNeeded: boolean };
   readonly headers?: Readonly<Record<string, string>>;
-  /** Its pictures are a web page for callers that are no browser, so it hears which browser we ask for. */
+  /** It sends its pictures to browsers only, so it gets the user agent of the one that we ask for. */
   readonly asksForBrowser?: boolean;
   readonly listFreshMs?: number;
   /** Now and then most of a list is missing from it. */

@@ -96,9 +96,7 @@ export async function fetchStreetView({ settings, upstream }: Services, pose: St
       pauseAfter: busyPause,
       read: ({ bytes }) => checkPicture(bytes),
     })
-    .catch((error) => {
-      throw explainRefusedGoogleKey(error);
-    });
+    .catch(explainRefusedGoogleKey);
   return value;
 }
 
