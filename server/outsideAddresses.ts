@@ -72,7 +72,6 @@ export const OUTSIDE_ADDRESSES = {
   },
   openAi: { setting: 'ZLM_OPENAI_URL', url: 'https://api.openai.com/v1', title: 'OpenAI' },
   googleOauth: { setting: 'ZLM_GOOGLE_OAUTH_URL', url: 'https://oauth2.googleapis.com', title: 'Google sign-in' },
-  googleTiles: { setting: 'ZLM_GOOGLE_TILES_URL', url: 'https://tile.googleapis.com', title: 'Google Map Tiles' },
   openSky: { setting: 'ZLM_OPENSKY_URL', url: 'https://opensky-network.org/api', title: 'OpenSky' },
   openSkyAuth: {
     setting: 'ZLM_OPENSKY_AUTH_URL',
