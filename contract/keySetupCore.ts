@@ -130,6 +130,4 @@ export interface SetupStatus {
   readonly total: number;
   /** "pinokio-environment" for the configuration of a launcher; any other value means our `.env`. */
   readonly store: string;
-  /** The cloud voice can do without a key, by a ChatGPT sign-in. Our server has none. */
-  readonly hasChatGptSignIn?: boolean;
 }

@@ -76,7 +76,6 @@ test("the server's keys are saved by finger, and the page comes back with them",
   const page = await open({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
   await page.getByRole('button', { name: 'Project keys: POWER UP · 9 KEYS WAITING' }).tap();
   await page.getByRole('textbox', { name: 'FIRMS_MAP_KEY' }).fill('fire-secret');
-  expect(await page.getByRole('button', { name: 'USE CHATGPT OAUTH' }).count()).toBe(0); // the server has no sign-in
   const reloaded = page.waitForEvent('load');
   await page.getByRole('button', { name: 'SAVE KEYS' }).tap();
   await page.getByText('Saved to your local .env.').waitFor();

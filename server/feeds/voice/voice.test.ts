@@ -29,14 +29,13 @@ test('the secret carries the whole session, is never shared, and is rationed', a
 
 // biome-ignore format: a table
 test.each([
-  ['no key', {}, '', secret, 503, 'needs OPENAI_API_KEY'],
-  ['a ChatGPT sign-in', env, '?auth=oauth', secret, 501, 'can not sign in'],
-  ['a wrong key', env, '', async () => Response.json({ error: { message: 'Incorrect: sk-own' } }, { status: 401 }), 502, 'refused OPENAI_API_KEY'],
-  ['an empty account', env, '', async () => Response.json({}, { status: 429 }), 429, 'no credit left'],
-  ['a retired model', env, '', async () => Response.json({}, { status: 404 }), 502, 'may be retired'],
-  ['nonsense', env, '', async () => new Response('<html>'), 502, 'no secret'],
-])('%s is told in our own words', async (_, env, query, fetchImpl, status, words) => {
-  const response = await serveFeed(voiceToken, { fetchImpl, env })(`/api/realtime/token${query}`);
+  ['no key', {}, secret, 503, 'needs OPENAI_API_KEY'],
+  ['a wrong key', env, async () => Response.json({ error: { message: 'Incorrect: sk-own' } }, { status: 401 }), 502, 'refused OPENAI_API_KEY'],
+  ['an empty account', env, async () => Response.json({}, { status: 429 }), 429, 'no credit left'],
+  ['a retired model', env, async () => Response.json({}, { status: 404 }), 502, 'may be retired'],
+  ['nonsense', env, async () => new Response('<html>'), 502, 'no secret'],
+])('%s is told in our own words', async (_, env, fetchImpl, status, words) => {
+  const response = await serveFeed(voiceToken, { fetchImpl, env })('/api/realtime/token');
   expect([response.status, await response.json()]).toEqual([status, { error: expect.stringContaining(words) }]);
 });
 

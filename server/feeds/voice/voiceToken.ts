@@ -13,7 +13,6 @@ import { busyPause } from '../../upstream/refusals.ts';
 import { MINUTE_MS, SECOND_MS } from '../../upstream/upstream.ts';
 import type { Feed } from '../feed.ts';
 import { VOICE_INSTRUCTIONS } from './instructions.ts';
-import { NO_CHATGPT_SIGN_IN } from './voiceSignIn.ts';
 
 /** The secret is fetched before the browser asks for the microphone, and the user may take a while to answer. */
 const SECRET_LIFETIME_S = 600;
@@ -47,12 +46,10 @@ export const voiceToken: Feed = ({ settings, upstream, log, now }) => {
       path: VOICE_TOKEN_PATH,
       timeLimitMs: 28 * SECOND_MS, // the page gives up after 30 s
       async handle(request, { signal }) {
-        const query = new URL(request.url).searchParams;
-        if (query.get('auth') === 'oauth') throw new HttpError(501, NO_CHATGPT_SIGN_IN);
         const key = settings.keys.OPENAI_API_KEY;
         if (!key) throw new HttpError(503, 'The voice needs OPENAI_API_KEY on the server.');
         countSecret();
-        const tier = normalizeVoiceTier(query.get('tier'));
+        const tier = normalizeVoiceTier(new URL(request.url).searchParams.get('tier'));
         const model = VOICE_MODELS[tier];
         const ask = (captionModel?: string) =>
           upstream

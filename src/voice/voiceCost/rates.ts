@@ -68,7 +68,7 @@ export function formatUsd(amount: number): string {
 }
 
 /** Anything but a positive number counts as 0. */
-export function count(value: number | undefined): number {
+function count(value: number | undefined): number {
   return value !== undefined && Number.isFinite(value) && value > 0 ? value : 0;
 }
 
