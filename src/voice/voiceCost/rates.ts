@@ -19,6 +19,7 @@ const TIER_RATES: Readonly<Record<VoiceTier, Rates>> = {
   mini: { textInput: 0.6, textCachedInput: 0.06, textOutput: 2.4, audioInput: 10, audioCachedInput: 0.3, audioOutput: 20, imageInput: 0.8, imageCachedInput: 0.08 },
 };
 
+/** Any other model counts as the dearest of them, so that the cap still protects. */
 const TRANSCRIBE_RATES = {
   'gpt-4o-mini-transcribe': captionRates(1.25, 3, 5),
   'gpt-4o-transcribe': captionRates(2.5, 6, 10),
