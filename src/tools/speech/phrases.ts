@@ -23,6 +23,9 @@ export function asSentence(text: string): string | null {
   return /[.!?…]$/.test(trimmed) ? trimmed : `${trimmed}.`;
 }
 
+/** A point inside a word ends none: "gpt-4.1". */
+export const firstSentence = (text: string): string => text.split(/(?<=[.!?])\s/, 1)[0]!;
+
 export function joinAnd(items: readonly Maybe[]): string {
   const names = present(items);
   return names.length < 2 ? names.join('') : `${names.slice(0, -1).join(', ')} and ${names.at(-1)}`;

@@ -22,7 +22,7 @@ test('the words of one response join, and a dismissed card waits for the next tu
   expect(viewAfter({ type: 'dismiss' }, speech)).toMatchObject({ visible: true, user: { text: '…' } });
 });
 
-test('a step follows its outlines to the last, and keeps telling what was not found', () => {
+test('a step follows its outlines to the last, and tells what was not found or why it failed', () => {
   const marked = ran('annotate_map', {
     outlinePending: true,
     items: ['x', 'y'].map((id) => ({ id, ok: true, outlinePending: true })),
@@ -31,8 +31,12 @@ test('a step follows its outlines to the last, and keeps telling what was not fo
   expect(viewAfter(...marked, traced('x')).steps).toMatchObject([{ status: 'done', detail: 'Tracing outline' }]);
   expect(viewAfter(...marked, traced('x'), traced('y')).steps).toMatchObject([{ detail: 'Outline traced' }]);
   const items = [{ id: 'x', ok: true, outlinePending: true }, { ok: false }];
-  const partly = ran('annotate_map', { outlinePending: true, items, failedLabels: ['Airport'] });
-  expect(viewAfter(...partly, traced('x')).steps).toMatchObject([{ detail: 'Not found: Airport · Outline traced' }]);
+  const partly = ran('annotate_map', { partial: true, outlinePending: true, items, failedLabels: ['Airport'] });
+  expect(viewAfter(...partly, traced('x')).steps).toMatchObject([
+    { status: 'partial', detail: 'Not found: Airport · Outline traced' },
+  ]);
+  const failed = ran('analyst_query', { ok: false, error: 'No storms are known there. Offer what would help.' });
+  expect(viewAfter(...failed).steps).toMatchObject([{ status: 'failed', detail: 'No storms are known there.' }]);
 });
 
 test('a ranked list shows what it is ranked by', () => {

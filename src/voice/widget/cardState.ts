@@ -1,6 +1,6 @@
 /** What the voice card shows, as a pure function of the session's events. */
 import { normalizeReferents, type Referent } from '../../tools/local/referentStore.ts';
-import { clampText } from '../../tools/speech/phrases.ts';
+import { clampText, firstSentence } from '../../tools/speech/phrases.ts';
 import type { ResultDisplay } from '../../tools/speech/speech.ts';
 import { buildResultCard } from '../../tools/speech/speechBuilders.ts';
 import { actionCardTitle, progressStepLabel } from '../../tools/speech/stepTexts.ts';
@@ -14,9 +14,9 @@ interface PlanStep {
   readonly callId?: string;
   readonly name: string;
   readonly label: string;
-  readonly status: 'running' | 'done' | 'failed' | 'cancelled';
+  readonly status: 'running' | 'done' | 'partial' | 'failed' | 'cancelled';
   readonly detail: string;
-  /** What of it failed, though the rest was done. */
+  /** What of it failed, or why. */
   readonly missing?: string;
   /** Marks whose outline is still being traced. */
   readonly annotationIds: readonly string[];
@@ -102,13 +102,13 @@ function withResult(state: VoiceCardState, event: EventOf<'action-result'>): Voi
   const { name, result } = event;
   const step = runningStep(state, event);
   if (!step) return state;
+  const card = buildResultCard(name, result);
   const next = withStep(state, step, {
-    status: result.cancelled ? 'cancelled' : result.ok === true ? 'done' : 'failed',
+    status: outcomeOf(result),
     detail: result.outlinePending ? TRACING : '',
-    missing: Array.isArray(result.failedLabels) ? clampText(`Not found: ${result.failedLabels.join(', ')}`, 80) : '',
+    missing: clampText(missingOf(result, card), 96),
     annotationIds: pendingOutlineIds(result),
   });
-  const card = buildResultCard(name, result);
   if (!card) return next;
   const { display, referents } = card;
   return {
@@ -116,6 +116,18 @@ function withResult(state: VoiceCardState, event: EventOf<'action-result'>): Voi
     result: { display, referents: normalizeReferents(referents) },
     announce: clampText(display.title, 64),
   };
+}
+
+function outcomeOf({ ok, cancelled, partial }: ToolOutput): PlanStep['status'] {
+  if (cancelled) return 'cancelled';
+  if (ok !== true) return 'failed';
+  return partial ? 'partial' : 'done';
+}
+
+/** Where a card tells why it failed, the step needn't. */
+function missingOf({ ok, cancelled, failedLabels, error }: ToolOutput, card: object | null): string {
+  if (Array.isArray(failedLabels)) return `Not found: ${failedLabels.join(', ')}`;
+  return ok || cancelled || card ? '' : firstSentence(String(error ?? ''));
 }
 
 function withOutline(state: VoiceCardState, { id, status }: EventOf<'outline'>): VoiceCardState {

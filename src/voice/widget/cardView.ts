@@ -4,7 +4,13 @@ import type { VoiceCardState } from './cardState.ts';
 
 const MAX_CARD_LINES = 6;
 const MAX_CARD_NOTES = 6;
-const STEP_STATUS_TEXT = { running: 'in progress', done: 'done', failed: 'failed', cancelled: 'cancelled' };
+const STEP_STATUS_TEXT = {
+  running: 'in progress',
+  done: 'done',
+  partial: 'partly done',
+  failed: 'failed',
+  cancelled: 'cancelled',
+};
 
 export type VoiceCardView = ReturnType<typeof voiceCardView>;
 
