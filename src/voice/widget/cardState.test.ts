@@ -4,11 +4,11 @@ import { voiceCardView } from './cardView.ts';
 
 const viewAfter = (...events: VoiceCardEvent[]) => voiceCardView(events.reduce(reduceVoiceCard, EMPTY_VOICE_CARD));
 const speech: VoiceCardEvent = { type: 'interruption', reason: 'user-speech' };
-const says = (text: string, responseId: string): VoiceCardEvent => ({
+const says = (text: string, responseId: string, final = false): VoiceCardEvent => ({
   type: 'transcript',
   role: 'assistant',
   text,
-  final: false,
+  final,
   responseId,
 });
 const ran = (name: string, result: Record<string, unknown>): VoiceCardEvent[] => [
@@ -20,6 +20,7 @@ test('the words of one response join, and a dismissed card waits for the next tu
   expect(viewAfter(says('Old', 'a'), says('Over', 'b'), says(' Paris', 'b')).assistant.text).toBe('Over Paris');
   expect(viewAfter(speech, { type: 'dismiss' }, says('Hello', 'a')).visible).toBe(false);
   expect(viewAfter({ type: 'dismiss' }, speech)).toMatchObject({ visible: true, user: { text: '…' } });
+  expect(viewAfter(speech, says('Hello', 'a', true)).user.visible).toBe(false);
 });
 
 test('a step follows its outlines to the last, and tells what was not found or why it failed', () => {

@@ -93,7 +93,11 @@ function withTranscript(
 ): VoiceCardState {
   const caption = lastCharacters(text.replace(/\s+/g, ' ').trim());
   if (role === 'user') return shown(state, { user: caption });
-  if (final) return shown(state, { assistant: caption, assistantResponse: responseId, announce: caption });
+  if (final) {
+    // After the answer, the user's words are no longer waited for: the service may write none down.
+    const user = state.user || undefined;
+    return shown(state, { user, assistant: caption, assistantResponse: responseId, announce: caption });
+  }
   const before = responseId === state.assistantResponse ? (state.assistant ?? '') : '';
   return shown(state, { assistant: lastCharacters(before + text), assistantResponse: responseId });
 }
