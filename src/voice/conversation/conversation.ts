@@ -1,3 +1,4 @@
+import { firstSentence } from '../../tools/speech/phrases.ts';
 import {
   extractFunctionCalls,
   parseServerEvent,
@@ -187,7 +188,7 @@ export class RealtimeConversation {
     const details = { responseId: responseIdOf(event), statusReason, type: error?.type, code: error?.code };
     const extra = { ...details, ...diagnostics.connectionDiagnostics() };
     const { message } = diagnostics.logError('Realtime response failed', error, extra);
-    const reason = error?.message ? `: ${message}` : '. Ask again.';
+    const reason = error?.message ? `: ${firstSentence(message)}` : '. Ask again.';
     this.#voice.notify(WHY_NO_ANSWER[error?.code ?? ''] ?? `The assistant couldn't answer${reason}`);
     if (connection.openChannel) this.#voice.setStatus('listening', 'Ask or command');
   }
