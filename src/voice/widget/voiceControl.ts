@@ -20,6 +20,7 @@ export interface VoiceDisplay {
 const BAR_COUNT = 15;
 const ERROR_HINT = 'Check microphone permission and network access, then try again.';
 const CREDIT_HINT = 'Check the credit and the rate limit of your OpenAI account, then try again in a minute.';
+const ENDED_HINT = 'Press the microphone to begin a new call.';
 const KEY_HINT = 'Paste an OpenAI key under POWER UP or into .env, then try again. The globe works without it.';
 
 /** Builds the widget in the middle of the dock. */
@@ -79,8 +80,9 @@ export function createVoiceControl() {
   return { ...display, root, button, tierButton };
 }
 
-/** Microphone and network are not to blame when the server names the key or the account, or OpenAI answers 429. */
+/** Microphone and network are not to blame where our server or OpenAI itself says why. */
 function hintFor(detail = ''): string {
   if (detail.includes('OPENAI_API_KEY')) return KEY_HINT;
-  return /credit|HTTP 429/.test(detail) ? CREDIT_HINT : ERROR_HINT;
+  if (/credit|HTTP 429/.test(detail)) return CREDIT_HINT;
+  return detail.startsWith('Realtime API') ? ENDED_HINT : ERROR_HINT;
 }
