@@ -77,6 +77,22 @@ test('a live camera plays until it is left; when its stream fails it is no longe
   expect(await page.textContent('#cctv-meta')).not.toContain('LIVE');
 });
 
+test('the flight to a camera shows its whole picture, which no panel covers', async () => {
+  await page.evaluate(() => {
+    cctv.selectCamera('austin-3');
+    cctv.focusCamera('austin-3', 0.2);
+  });
+  await page.waitForFunction('__zelmora.viewer.scene.tweens.length === 0');
+  const atCorners = await page.evaluate(() => {
+    const { tl, tr, br, bl } = cctv.getDiagnostics().activeFrustum!.positions;
+    return [tl, tr, br, bl].map((corner) => {
+      const { x, y } = window.__zelmora!.viewer.scene.cartesianToCanvasCoordinates(corner)!;
+      return document.elementFromPoint(x, y)?.tagName;
+    });
+  });
+  expect(atCorners).toEqual(Array(4).fill('CANVAS'));
+});
+
 test('hopping keeps only the latest few pictures, and the lines of the cameras on show', async () => {
   const held = await page.evaluate(() => {
     for (let hop = 0; hop < 8; hop++) cctv.cycleCamera(13);

@@ -58,7 +58,7 @@ export function largestGap(view: LabelRect, covered: readonly LabelRect[]): Labe
 type FlightOptions = Omit<NonNullable<Parameters<GlobeViewer['camera']['flyToBoundingSphere']>[1]>, 'offset'>;
 
 export interface FreeViewFlightOptions extends FlightOptions {
-  /** From where the target is seen. Range 0 fits the whole sphere into the free part. */
+  /** From where the target is seen: from this range, or from as far as it takes to fit the sphere into the free part. */
   offset?: HeadingPitchRange;
 }
 
@@ -72,7 +72,7 @@ export function flyToFreeView(
   const free = freeView(canvas);
   const { minimumZoomDistance, maximumZoomDistance } = scene.screenSpaceCameraController;
   const fitted = (2 * radius * focalLengthPx(viewer)) / Math.min(free.w, free.h);
-  const range = offset.range || CesiumMath.clamp(fitted, minimumZoomDistance, maximumZoomDistance);
+  const range = Math.max(offset.range, CesiumMath.clamp(fitted, minimumZoomDistance, maximumZoomDistance));
   flyBeside(viewer, middleOf(free), center, new HeadingPitchRange(offset.heading, offset.pitch, range), flight);
 }
 

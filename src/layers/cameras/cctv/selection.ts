@@ -10,6 +10,7 @@ import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { attempt } from '../../../lib/attempt.ts';
 import type { Lifetime } from '../../../lib/lifetime.ts';
+import { flyToFreeView } from '../../../overlay/camera/freeView.ts';
 import { freeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { isClickGesture } from '../../../overlay/picking/clickGesture.ts';
 import { scenePointAt } from '../../../overlay/styleLens.ts';
@@ -104,9 +105,15 @@ export class Selection {
       return CCTV_FOCUS_RESULT.TRACKING_HOLDS_VIEW;
     }
     freeCamera();
-    const { rangeM, headingDeg } = this.#parts.ground.footprintPose(record);
-    viewer.camera.flyToBoundingSphere(new BoundingSphere(record.position, Math.max(40, 0.36 * rangeM)), {
-      offset: new HeadingPitchRange(radians(headingDeg), radians(-22), Math.max(280, 1.18 * rangeM)),
+    const { geometry, positions } = this.#parts.coverage.frustumOf(record);
+    const { rangeM, halfW, halfH } = geometry;
+    // The picture stands ahead of the mount and is what people want to see.
+    flyToFreeView(viewer, new BoundingSphere(positions.capCenter, Math.hypot(halfW, halfH)), {
+      offset: new HeadingPitchRange(
+        radians(record.camera.headingDeg),
+        radians(-22),
+        rangeM + Math.max(280, 1.18 * rangeM),
+      ),
       duration: Math.max(0.2, durationSec || 0),
       easingFunction: EasingFunction.CUBIC_IN_OUT,
     });
