@@ -79,7 +79,10 @@ export function createLayerRow(
 
     const controls = next.enabled ? readControls() : null;
     const hasReadout = controls?.readout === true;
-    assignChanged(count, { textContent: formatLayerCount(next.stats), hidden: hasReadout });
+    const countText = formatLayerCount(next.stats);
+    assignChanged(count, { textContent: countText, hidden: hasReadout });
+    // Too long to stand beside the name.
+    row.classList.toggle('has-long-count', countText.includes(' '));
     renderRowList(list, hasReadout ? null : controls?.list);
     renderOptions(options, info, hasReadout ? null : controls);
   }
