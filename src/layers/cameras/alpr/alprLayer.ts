@@ -44,7 +44,7 @@ export function createAlprLayer({ source, ...services }: { source: AlprSource } 
       shown = { viewer, presentation: new AlprPresentation(viewer, source, services), watching };
       const { moveEnd, changed } = viewer.camera;
       watching.add(listenToScene(moveEnd, ALPR_LAYER_ID, () => query.onViewSettled()));
-      // A camera that follows something never rests.
+      // A camera that follows something never rests. While a retry waits, moving on asks nobody.
       const keepUp = debounced(watching, KEEP_UP_MS, () => query.retryAt > 0 || query.onViewSettled());
       watching.add(listenToScene(changed, ALPR_LAYER_ID, keepUp));
     },

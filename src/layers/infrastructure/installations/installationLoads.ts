@@ -76,7 +76,7 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
   let askedBox: Bounds | null = null;
   /** Of the newest answer. */
   let shownBox: Bounds | null = null;
-  /** By the last place search. */
+  /** What the last place search has found. */
   let candidates: readonly InstallationRecord[] = [];
 
   function interrupt(): void {
