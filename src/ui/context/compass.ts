@@ -21,6 +21,8 @@ const LABEL_GAP_PX = 28;
 const CARDINAL_SIZE_PX = { w: 16, h: 16 };
 const READOUT_SIZE_PX = { w: 76, h: 16 };
 const ARROW_SIZE_PX = { w: 18, h: 18 };
+/** In a smaller ring, as above the sheet of a phone, texts would lie over the followed contact or push its card away. */
+const MIN_RADIUS_WITH_TEXT_PX = 170;
 
 type Point = readonly [x: number, y: number];
 
@@ -79,17 +81,20 @@ export function createCompass(viewer: GlobeViewer, readSweep?: SweepReader) {
       keepOverlayClear(root.id, []);
       return;
     }
-    const [centerX, centerY] = followedPlace() ?? [keyhole.centerX, keyhole.centerY];
+    const followed = followedPlace();
+    const [centerX, centerY] = followed ?? [keyhole.centerX, keyhole.centerY];
     // What pushes the contact aside takes as much of the room round it.
     const asidePx = Math.hypot(centerX - keyhole.centerX, centerY - keyhole.centerY);
     const roomPx = Math.min(keyhole.radius - 48, 0.66 * keyhole.radius, canvas.clientWidth / 2 - 16);
     const radius = Math.max(120, roomPx - asidePx);
+    const hasText = !followed || radius >= MIN_RADIUS_WITH_TEXT_PX;
     const at = (angle: number, outPx: number): Point => [
       centerX + Math.cos(angle) * outPx,
       centerY + Math.sin(angle) * outPx,
     ];
     const heading = camera.heading ?? 0;
 
+    root.classList.toggle('without-text', !hasText);
     place(ring, [centerX, centerY]);
     ring.style.width = `${2 * radius}px`;
     ring.style.setProperty('--compass-rotation', `${-Math.round(degrees(heading))}deg`);
@@ -120,7 +125,7 @@ export function createCompass(viewer: GlobeViewer, readSweep?: SweepReader) {
       taken.push(rectAround(marker.tip, ARROW_SIZE_PX));
       return true;
     });
-    keepOverlayClear(root.id, [...taken, ...placeLabels(pointing, taken)]);
+    keepOverlayClear(root.id, hasText ? [...taken, ...placeLabels(pointing, taken)] : []);
   }
 
   function aim(marker: Marker, from: Cartesian3, contact: NearContact): void {
