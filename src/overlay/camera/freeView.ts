@@ -15,6 +15,8 @@ import { measureOccluders } from '../world/occluders.ts';
 
 /** Something followed needs so much room on each side, for its card too. */
 const MIN_ROOM_PX = { x: 160, y: 60 };
+/** From its middle to the upper edge of its card. */
+const CARD_REACH_PX = 134;
 /** At least so high above its target's horizon the camera stays when it moves aside. */
 const MIN_ELEVATION = CesiumMath.PI_OVER_FOUR;
 
@@ -162,7 +164,7 @@ function positionSeenBy({ position, right, up, direction }: Camera, result: Cart
 
 /**
  * The point of the canvas where something followed should stand: the middle, as long as that can be seen, else the middle
- * of the free part.
+ * of the free part. If that is low, it stands further down, so that its card fits in above it.
  */
 export function followPoint(canvas: HTMLElement): Cartesian2 {
   const free = freeView(canvas);
@@ -170,7 +172,10 @@ export function followPoint(canvas: HTMLElement): Cartesian2 {
   const isFree =
     Math.min(x - free.x, free.x + free.w - x) > MIN_ROOM_PX.x &&
     Math.min(y - free.y, free.y + free.h - y) > MIN_ROOM_PX.y;
-  return isFree ? new Cartesian2(x, y) : middleOf(free);
+  if (isFree) return new Cartesian2(x, y);
+  const point = middleOf(free);
+  point.y = Math.max(point.y, free.y + Math.min(CARD_REACH_PX, free.h - MIN_ROOM_PX.y));
+  return point;
 }
 
 /** How far a point of the canvas lies to the right of the middle and above it, as shares of the distance straight ahead. */
