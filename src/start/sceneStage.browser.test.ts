@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { PAGE_ADDRESSES } from '../../contract/pageAddresses.ts';
 import { DATA_CREDITS } from '../app/credits/creditTexts.ts';
+import { showOsmCredit } from '../app/credits/dataCredits.ts';
 import { createBackendClient } from '../app/serverClient/backendClient.ts';
 import type { RequestServices } from '../app/serverClient/requestServices.ts';
 import { buildSceneStage, createSceneOperations } from './sceneStage.ts';
@@ -49,11 +50,14 @@ test('the globe comes up while no outside host answers, says so, and leaves noth
 
   viewer.useDefaultRenderLoop = true; // as the last stage does
   const expand = document.querySelector<HTMLElement>('#globe-credits [role=button]')!;
-  await vi.waitFor(() => expect(expand).toBeVisible());
+  showOsmCredit(viewer, 'test');
+  await vi.waitFor(() => expect(expand.parentElement).toHaveTextContent('© OpenStreetMap'));
   expand.focus();
   expand.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
   const lightbox = document.getElementById('globe-credit-lightbox')!;
   await expect.poll(() => lightbox.querySelectorAll('li').length).toBeGreaterThanOrEqual(DATA_CREDITS.length);
+  // The one beside the link comes first, since a narrow page cuts it off there.
+  expect(lightbox).toHaveTextContent('© OpenStreetMapFlights');
   expect(document.activeElement?.getAttribute('aria-label')).toBe('Close data attribution');
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
   expect(lightbox).not.toBeVisible();

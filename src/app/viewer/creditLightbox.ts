@@ -1,4 +1,4 @@
-import { setAttributes } from '../../lib/element.ts';
+import { element, setAttributes } from '../../lib/element.ts';
 
 /**
  * The engine's list of data attributions answers only to a pointer. This opens, closes and leaves it by keyboard.
@@ -35,7 +35,12 @@ export function enableCreditLightboxKeyboard(page: Document): boolean {
     expand.setAttribute('aria-expanded', 'false');
     expand.focus();
   };
+  const shownCredits = element('ul');
+  lightbox.querySelector('ul')?.before(shownCredits);
   expand.addEventListener('click', () => {
+    // A narrow page has no room for all of its credits beside the link, so the list repeats them.
+    const shown = page.querySelectorAll('#globe-credits .cesium-credit-textContainer > :not(.cesium-credit-delimiter)');
+    shownCredits.replaceChildren(...[...shown].map((credit) => element('li', {}, credit.cloneNode(true))));
     expand.setAttribute('aria-expanded', 'true');
     close.focus();
   });
