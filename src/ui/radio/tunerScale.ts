@@ -5,6 +5,8 @@ const MIN_PITCH_PX = 14;
 const SPEED_FACTOR = 5;
 const OVERSCAN = 2;
 const LABEL_STEP = 6;
+/** Closer to the current channel, a number would touch that one's. */
+const MIN_LABEL_DISTANCE = 3;
 
 /** Where on the band a pointer is; between two stations the number isn't whole. */
 export function radioTunerPointerPosition(clientX: number, left: number, width: number, count: number): number {
@@ -23,7 +25,8 @@ export function radioTunerScale(coordinate: number, count: number, width: number
     const index = first + offset;
     const channel = index + 1;
     const current = index === Math.round(coordinate);
-    const isNamed = current || channel === 1 || channel === count || channel % LABEL_STEP === 0;
+    const isApart = Math.abs(index - Math.round(coordinate)) >= MIN_LABEL_DISTANCE;
+    const isNamed = current || (isApart && (channel === 1 || channel === count || channel % LABEL_STEP === 0));
     const label = isNamed ? String(channel).padStart(Math.max(2, String(count).length), '0') : '';
     return { id: String(index), xPx: needleX + pitchPx * (index - coordinate), current, label };
   });
