@@ -27,12 +27,13 @@ const FLOW_TILE = encode({
 });
 
 function setUp() {
-  const server = { status: 200, hasKey: false, flow: 200, mapTiles: 200, mapRequests: 0 };
+  const server = { status: 200, hasKey: false, flow: 200, mapTiles: 200, mapDelayMs: 0, mapRequests: 0 };
   const mapTiles = createVectorTileSource({
     template: '/map/{z}/{x}/{y}',
     allowedOrigin: 'http://127.0.0.1',
     fetchImpl: async () => {
       server.mapRequests++;
+      if (server.mapDelayMs > 0) await new Promise((resolve) => setTimeout(resolve, server.mapDelayMs));
       return new Response('', { status: server.mapTiles });
     },
     // Each tile has a one-way street that runs east, near its southern edge.
@@ -144,18 +145,23 @@ test('loads no roads on the way to another city, and those of the city on arriva
   expect(server.mapRequests).toBeGreaterThan(mapRequests);
 });
 
-test('loads the streets that come into view though the camera never rests', async () => {
-  const { start, until, moveTo, frame } = setUp();
+test('loads the streets that come into view though the camera never rests, without a word of each load', async () => {
+  const { server, start, until, moveTo, frame } = setUp();
   start();
   await until({ lastUpdate: expect.any(Number) });
   const { roadBounds } = frame();
+  server.mapDelayMs = 50;
   let lon = LON;
+  const told = new Set<unknown>();
   const moveOn = () => {
-    lon += 0.002;
+    lon += 0.00005;
     moveTo(LAT, lon, 1_000);
-    return frame().roadBounds;
+    const stats = frame();
+    told.add(stats.loading);
+    return stats.roadBounds;
   };
-  await expect.poll(moveOn, { interval: 50, timeout: 10_000 }).not.toBe(roadBounds);
+  await expect.poll(moveOn, { interval: 5, timeout: 10_000 }).not.toBe(roadBounds);
+  expect([...told]).toEqual([false]);
 });
 
 test("asks again after a failed status and when keys change; a motorway's flow runs one way", async () => {

@@ -35,7 +35,8 @@ export function trafficStats(state: TrafficState, session: TrafficSession | null
   const count = flowBuckets.free + flowBuckets.slow + flowBuckets.jam + flowBuckets.sim;
   const flowCoveragePct = count && Math.round((100 * (count - flowBuckets.sim)) / count);
   const isLoadBusy = load && (load.isFetching || !load.flow.known || load.stages.isRefining);
-  const loading = Boolean(isLoadBusy || population?.isPopulating || population?.isEasing);
+  const isQuiet = session?.isKeepingUp && count > 0;
+  const loading = Boolean(!isQuiet && (isLoadBusy || population?.isPopulating || population?.isEasing));
   const flow = isLive ? load?.flow : null;
   const flowError = flow?.known?.error
     ? `${flow.known.segments.length > 0 ? 'OLD FLOW' : 'SIMULATED'} — ${flow.known.error}`

@@ -37,6 +37,8 @@ export class TrafficSession {
   readonly painter: TrafficPainter;
   /** The latest. */
   load: RoadLoad | null = null;
+  /** The latest load began while the camera moved. One follows another then, and telling of each would flicker. */
+  isKeepingUp = false;
   readonly #viewer: GlobeViewer;
   readonly #options: TrafficSessionOptions;
   readonly #loadOptions: RoadLoadOptions;
@@ -119,6 +121,7 @@ export class TrafficSession {
 
   #loadView({ isMoving = false } = {}): void {
     const { scene, camera } = this.#viewer;
+    if (!isMoving) this.isKeepingUp = false;
     if (this.isTooHigh) {
       this.#forgetLoad();
       this.painter.clear();
@@ -139,6 +142,7 @@ export class TrafficSession {
     if (this.#retries.key !== boundsKey(bounds)) this.#retries = { key: boundsKey(bounds), count: 0 };
     // Should the new city fail to load, the row must not count the dots of the last one.
     if (this.#paintedBounds && !overlapOf(this.#paintedBounds, bounds)) this.painter.clear();
+    this.isKeepingUp = isMoving;
     this.#startLoad(bounds);
   }
 
