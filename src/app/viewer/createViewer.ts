@@ -9,6 +9,7 @@ import { mendImageryRemoval } from '../../engine/imageryRemoval.ts';
 import { mendPinchZoom } from '../../engine/pinchZoom.ts';
 import { limitImageryRequests } from '../../engine/tileRequests.ts';
 import { mendWorkerLoading, startGroundWorker } from '../../engine/workerLoading.ts';
+import { mendZoomAnchor } from '../../engine/zoomAnchor.ts';
 import { applyFogRule } from './fogRule.ts';
 import './viewer.css';
 import { installPixelDensity } from './pixelDensity.ts';
@@ -61,6 +62,7 @@ export function createGlobeViewer({ container, creditContainer }: GlobeViewerOpt
     mendImageryRemoval(scene);
     mendPinchZoom(scene);
     mendWorkerLoading();
+    mendZoomAnchor(scene);
     skipHiddenSky(scene);
     installRenderRecovery(viewer);
     viewer.imageryLayers.layerAdded.addEventListener(({ imageryProvider, readyEvent }: ImageryLayer) => {
