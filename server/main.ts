@@ -68,12 +68,13 @@ function describeStart(url: string, { keys, host, envFile }: Settings): string {
     lines.push(...missing.map((row, index) => `  ${names[index]!.padEnd(width)}  ${row.unlocks.split('. ', 1)[0]}`));
   }
   if (isOpenToOthers(host)) {
-    lines.push('', 'Other machines can reach this server and use its keys. Clear ZLM_HOST to keep it to yourself.');
     const addresses = Object.values(networkInterfaces()).flatMap((each = []) => each);
     const outward = addresses.filter(({ internal, family }) => !internal && family === 'IPv4');
+    const urls = outward.map(({ address }) => url.replace('localhost', address));
     // A server that listens to a single address has named it above.
-    if (url.includes('//localhost:') && outward.length > 0)
-      lines.push(`They open it at ${outward.map(({ address }) => url.replace('localhost', address)).join(' or ')}`);
+    const place = url.includes('//localhost:') && urls.length > 0 ? ` at ${urls.join(' or ')}` : '';
+    lines.push('', `Other machines can open this server${place}, and use its keys.`);
+    lines.push('Clear ZLM_HOST to keep it to yourself.');
   }
   if (existsSync(envFile) && readEnvText(readFileSync(envFile)) === null) {
     lines.push('', 'POWER UP can not save keys, as .env is not UTF-8 text. Save it as UTF-8 in an editor.');
