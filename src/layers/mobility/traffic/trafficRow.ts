@@ -35,7 +35,8 @@ export function trafficStats(state: TrafficState, session: TrafficSession | null
   const count = flowBuckets.free + flowBuckets.slow + flowBuckets.jam + flowBuckets.sim;
   const flowCoveragePct = count && Math.round((100 * (count - flowBuckets.sim)) / count);
   const isLoadBusy = load && (load.isFetching || !load.flow.known || load.stages.isRefining);
-  const isQuiet = session?.isKeepingUp && count > 0;
+  // One load follows another then, and telling of each would flicker.
+  const isQuiet = session?.isCameraMoving && count > 0;
   const loading = Boolean(!isQuiet && (isLoadBusy || population?.isPopulating || population?.isEasing));
   const flow = isLive ? load?.flow : null;
   const flowError = flow?.known?.error

@@ -37,8 +37,7 @@ export class TrafficSession {
   readonly painter: TrafficPainter;
   /** The latest. */
   load: RoadLoad | null = null;
-  /** The latest load began while the camera moved. One follows another then, and telling of each would flicker. */
-  isKeepingUp = false;
+  isCameraMoving = false;
   readonly #viewer: GlobeViewer;
   readonly #options: TrafficSessionOptions;
   readonly #loadOptions: RoadLoadOptions;
@@ -62,10 +61,15 @@ export class TrafficSession {
 
     const keepUp = debounced(on, TRAFFIC_KEEP_UP_MS, () => this.#isPaused || this.#loadView({ isMoving: true }));
     watchCamera(on, camera, 'traffic', () => {
+      this.isCameraMoving = true;
       this.#onCameraChanged(TRAFFIC_VIEW_DEBOUNCE_MS);
       keepUp();
     });
-    on.add(listenToScene(camera.moveEnd, 'traffic', () => this.#onCameraChanged(0)));
+    const onRest = () => {
+      this.isCameraMoving = false;
+      this.#onCameraChanged(0);
+    };
+    on.add(listenToScene(camera.moveEnd, 'traffic', onRest));
     // The same roads lie at other heights on another ground.
     let { surface, isReady } = frames;
     on.add(
@@ -121,7 +125,6 @@ export class TrafficSession {
 
   #loadView({ isMoving = false } = {}): void {
     const { scene, camera } = this.#viewer;
-    if (!isMoving) this.isKeepingUp = false;
     if (this.isTooHigh) {
       this.#forgetLoad();
       this.painter.clear();
@@ -142,7 +145,6 @@ export class TrafficSession {
     if (this.#retries.key !== boundsKey(bounds)) this.#retries = { key: boundsKey(bounds), count: 0 };
     // Should the new city fail to load, the row must not count the dots of the last one.
     if (this.#paintedBounds && !overlapOf(this.#paintedBounds, bounds)) this.painter.clear();
-    this.isKeepingUp = isMoving;
     this.#startLoad(bounds);
   }
 
