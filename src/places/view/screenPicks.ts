@@ -5,6 +5,7 @@ import { degrees, type LatLon } from '../../../contract/geo.ts';
 import type { LatitudeLongitude } from '../../../contract/places.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { latLonOf } from '../../engine/inDegrees.ts';
+import { pickDrawnPosition } from '../../engine/scenePicks.ts';
 import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
 import { scenePointAt } from '../../overlay/styleLens.ts';
@@ -81,7 +82,7 @@ function pickPosition(viewer: GlobeViewer, fx: number, fy: number): Cartesian3 |
   if (!seen) return null;
   const point = scenePointAt(scene, seen);
   const picks = [
-    () => (scene.pickPositionSupported ? scene.pickPosition(point) : undefined),
+    () => pickDrawnPosition(scene, point),
     () => camera.pickEllipsoid(point, Ellipsoid.WGS84),
     () => scene.globe.pick(camera.getPickRay(point)!, scene),
   ];

@@ -10,6 +10,7 @@ import {
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
+import { pickDrawnPosition } from '../../engine/scenePicks.ts';
 import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
 
@@ -114,7 +115,7 @@ function screenCenterGroundPoint({ canvas, scene, camera }: GlobeViewer): Cartes
   if (!width || !height) return undefined;
   const center = new Cartesian2(width / 2, height / 2);
   const picks = [
-    () => (scene.pickPositionSupported ? scene.pickPosition(center) : undefined),
+    () => pickDrawnPosition(scene, center),
     () => {
       const ray = camera.getPickRay(center);
       return ray && scene.globe.pick(ray, scene);

@@ -7,6 +7,7 @@ import type { LayerServices } from '../../../data/layerServices.ts';
 import type { DataManager } from '../../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { latLonOf } from '../../../engine/inDegrees.ts';
+import { pickDrawnPosition } from '../../../engine/scenePicks.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
 import { NewestRequest } from '../../../lib/newestRequest.ts';
 import type { PointerLease } from '../../../overlay/picking/pointerOwnership.ts';
@@ -254,7 +255,6 @@ async function findRoute(
 
 function pickGlobePoint({ scene, camera }: GlobeViewer, seen: Cartesian2): LatLon | null {
   const point = scenePointAt(scene, seen);
-  const drawn = scene.pickPositionSupported ? scene.pickPosition(point) : undefined;
-  const position = [drawn, camera.pickEllipsoid(point)].find(isPickedWorldPosition);
+  const position = [pickDrawnPosition(scene, point), camera.pickEllipsoid(point)].find(isPickedWorldPosition);
   return position ? latLonOf(Cartographic.fromCartesian(position)) : null;
 }

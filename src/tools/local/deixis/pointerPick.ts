@@ -31,8 +31,9 @@ export function createPointerPick({ viewer, dataManager }: { viewer: GlobeViewer
   return (x: number, y: number): PointerPick | null => {
     const { width, height } = canvasSize(viewer.scene.canvas);
     if (!width || !height) return null;
-    const picked = attempt(() => viewer.scene.pick(scenePointAt(viewer.scene, new Cartesian2(x, y))));
+    // The ground first: after a pick its depth would have to be drawn anew.
     const ground = attempt(() => pickWorldFromScreen(viewer, x / width, y / height));
+    const picked = attempt(() => viewer.scene.pick(scenePointAt(viewer.scene, new Cartesian2(x, y))));
     return {
       entity: entityReferenceFromPick(picked, { dataManager }),
       ground: ground ? { lat: ground.lat, lon: ground.lon, heightM: Math.round(ground.height) } : null,
