@@ -1,5 +1,6 @@
 import {
   CallbackProperty,
+  type Camera,
   Cartesian3,
   Color,
   Ellipsoid,
@@ -9,6 +10,7 @@ import {
   PolylineArrowMaterialProperty,
   PolylineDashMaterialProperty,
   PolylineGlowMaterialProperty,
+  type Property,
 } from '@cesium/engine';
 import type { LonLat } from '../../../contract/geo.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
@@ -171,8 +173,7 @@ function markShapes(spec: DrawnAnnotation, [lon, lat]: LonLat, { camera }: Globe
       outlineColor: tint(spec, 0.95, { base: Color.WHITE }),
       outlineWidth: 3,
       heightReference: ANNOTATION_HEIGHT_REFERENCE,
-      // In front of hills and houses, but not of the whole Earth.
-      disableDepthTestDistance: new CallbackProperty(() => horizonDistance(camera.positionCartographic.height), false),
+      disableDepthTestDistance: upToHorizon(camera),
     },
   };
   return isLabel ? [dot] : [ring, dot];
@@ -218,7 +219,10 @@ function finite(value: number | null | undefined): number | undefined {
   return Number.isFinite(value) ? value! : undefined;
 }
 
-function horizonDistance(heightM: number): number {
-  const above = Math.max(0, heightM);
-  return Math.sqrt(above * (2 * Ellipsoid.WGS84.maximumRadius + above));
+/** For a point's `disableDepthTestDistance`: it shows in front of hills and houses, but not of the whole Earth. */
+export function upToHorizon(camera: Camera): Property {
+  return new CallbackProperty(() => {
+    const above = Math.max(0, camera.positionCartographic.height);
+    return Math.sqrt(above * (2 * Ellipsoid.WGS84.maximumRadius + above));
+  }, false);
 }

@@ -19,6 +19,7 @@ import {
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { raceWithAbort } from '../../lib/abort.ts';
 import { element } from '../../lib/element.ts';
+import { upToHorizon } from '../../overlay/annotations/annotationShapes.ts';
 import type { DataPackFormat, FeatureTarget } from '../document/sceneProject.ts';
 import type { PackAdapter, PackInput } from './dataPackLoader.ts';
 import { checkPackFile, MAX_IMAGE_SIDE_PX, type PackPosition, readPackGeoJson } from './packFiles.ts';
@@ -29,7 +30,7 @@ const FILL = Color.CYAN.withAlpha(0.35);
 /** One adapter for each format. A pack that fails half-way leaves nothing behind. */
 export function createPackAdapters(viewer: GlobeViewer, targets: FeatureTargets): Record<DataPackFormat, PackAdapter> {
   const adapter =
-    (show: (input: PackInput, handle: PackHandle) => unknown): PackAdapter =>
+    (show: (input: PackInput, handle: PackHandle, viewer: GlobeViewer) => unknown): PackAdapter =>
     async (input) => {
       const handle = new PackHandle(viewer, input.pack, targets);
       const dispose = () => handle.dispose();
@@ -37,7 +38,7 @@ export function createPackAdapters(viewer: GlobeViewer, targets: FeatureTargets)
       try {
         input.signal.throwIfAborted();
         checkPackFile(input.pack.format, input.asset);
-        await show(input, handle);
+        await show(input, handle, viewer);
         input.signal.throwIfAborted();
         handle.card();
         return handle;
@@ -51,16 +52,18 @@ export function createPackAdapters(viewer: GlobeViewer, targets: FeatureTargets)
   return { geojson: adapter(showGeoJson), image: adapter(showImage), media: adapter(showMedia) };
 }
 
-function showGeoJson({ pack, asset }: PackInput, handle: PackHandle): void {
+function showGeoJson({ pack, asset }: PackInput, handle: PackHandle, { camera }: GlobeViewer): void {
   let lines: PolylineCollection | undefined;
   const polygons: GeometryInstance[] = [];
+  // Without the second, the ground hides the lower half of a point.
+  const onGround = { heightReference: HeightReference.CLAMP_TO_GROUND, disableDepthTestDistance: upToHorizon(camera) };
   for (const { id, type, coordinates } of readPackGeoJson(asset.bytes)) {
     const target = { packId: pack.id, featureId: id };
     const name = `${pack.id} / ${id}`;
     let pickId: object = target;
     if (type === 'Point') {
-      const heightReference = hasHeight(coordinates) ? HeightReference.NONE : HeightReference.CLAMP_TO_GROUND;
-      const point = { pixelSize: 12, color: Color.CYAN, outlineColor: Color.BLACK, outlineWidth: 2, heightReference };
+      const look = { pixelSize: 12, color: Color.CYAN, outlineColor: Color.BLACK, outlineWidth: 2 };
+      const point = hasHeight(coordinates) ? look : { ...look, ...onGround };
       pickId = handle.add({ name, position: toCartesian(coordinates), point });
     } else if (type === 'LineString' && !coordinates.some(hasHeight)) {
       const positions = coordinates.map(toCartesian);
