@@ -10,12 +10,14 @@ import { onGroundArrival } from '../../overlay/annotations/groundArrival.ts';
 import type { LabelRect } from '../../overlay/labels/labelGrid.ts';
 import { StyleLens } from '../../overlay/styleLens.ts';
 import { Horizon } from '../../overlay/world/horizon.ts';
+import { keepOverlayClear } from '../../overlay/world/worldOverlay.ts';
 import { sampleGroundHeight } from '../../places/view/screenPicks.ts';
 import { isGroundHeight } from './markGeometry.ts';
 import { trackedExclusionBox } from './trackedExclusion.ts';
 import { type MarkView, WhiteboardMark } from './whiteboardMark.ts';
 import { type GroundPoint, SKETCH_FILTER_ID } from './whiteboardOutline.ts';
 
+const CALLOUTS_OWNER = 'whiteboard';
 const LEAVE_MS = 360;
 const DRAW_ON_MS = 1_000;
 const CALLOUT_GAP = { x: 6, y: 5 } as const;
@@ -41,6 +43,7 @@ export function createScreenWhiteboard(viewer: GlobeViewer, { exclusionBox = tra
   let height = 0;
 
   lifetime.add(() => layer.remove());
+  lifetime.add(() => keepOverlayClear(CALLOUTS_OWNER, []));
   lifetime.add(onGroundArrival(scene, () => groundArrivals++));
   lifetime.add(listenToScene(scene.postRender, 'Whiteboard', reproject));
 
@@ -62,6 +65,7 @@ export function createScreenWhiteboard(viewer: GlobeViewer, { exclusionBox = tra
     const group = marks.get(id)?.group;
     if (!group) return;
     marks.delete(id);
+    if (marks.size === 0) keepOverlayClear(CALLOUTS_OWNER, []);
     group.classList.remove('zlm-in');
     group.classList.add('zlm-out');
     lifetime.timeout(() => group.remove(), LEAVE_MS);
@@ -91,6 +95,11 @@ export function createScreenWhiteboard(viewer: GlobeViewer, { exclusionBox = tra
       fadeAround(mark, exclusion);
       mark.commit();
     }
+    // The names on the globe lie below the marks.
+    keepOverlayClear(
+      CALLOUTS_OWNER,
+      withCallouts.filter(({ fade }) => fade > 0.5).map(({ callout }) => callout),
+    );
   }
 
   /** False when the point can't be seen, or lies far outside the window. */
