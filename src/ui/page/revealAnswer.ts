@@ -66,7 +66,9 @@ function grownIn(part: HTMLElement, heights: ReadonlyMap<Element, number>): HTML
 /** As far as needed for the end of the answer, but the pressed button stays in sight. */
 function reveal(scroller: HTMLElement, answer: HTMLElement, button: HTMLElement): void {
   const view = scroller.getBoundingClientRect();
-  const start = (button.isConnected ? button : answer).getBoundingClientRect().top - view.top;
+  // A heading that stays at the top covers what lies under it.
+  const headingPx = Number.parseFloat(getComputedStyle(scroller).scrollPaddingTop) || 0;
+  const start = (button.isConnected ? button : answer).getBoundingClientRect().top - view.top - headingPx;
   const hidden = answer.getBoundingClientRect().bottom - view.bottom + EDGE_FADE_PX;
   const top = Math.min(hidden, start);
   if (top > 0) scroller.scrollBy({ top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
