@@ -185,6 +185,12 @@ export function besideMiddle(viewer: GlobeViewer, { x, y }: Cartesian2): readonl
   return [(x - clientWidth / 2) / focalPx, (clientHeight / 2 - y) / focalPx];
 }
 
+/** From how far straight above it a target can still be shown at `point`. Farther away, the Earth stays in the middle. */
+export function maxRangeBeside(viewer: GlobeViewer, target: Cartesian3, point: Cartesian2): number {
+  const aside = Math.hypot(...besideMiddle(viewer, point));
+  return Cartesian3.magnitude(target) * (Math.cos(MIN_ELEVATION) / aside - Math.sin(MIN_ELEVATION));
+}
+
 /**
  * The camera's pose that shows a target at `point` of the canvas, in the target's east-north-up frame. The camera stays at
  * `from` and turns away from the target with a level horizon. It never looks past straight down, where north and south

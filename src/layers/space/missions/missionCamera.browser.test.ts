@@ -9,19 +9,20 @@ test('shows the launch pad clear of a sheet and upright, also while the user zoo
   const viewer = createTestGlobe({ width: 300, height: 400 });
   document.body.insertAdjacentHTML(
     'beforeend',
-    '<div id="command-dock" style="position: absolute; inset: 200px auto auto 0; width: 300px; height: 200px"></div>',
+    '<div id="command-dock" style="position: absolute; inset: 160px auto auto 0; width: 300px; height: 240px"></div>',
   );
   const { camera, scene } = viewer;
   const site = Cartesian3.fromDegrees(-80, 28);
   const missionCamera = new MissionCamera(viewer);
   const isAnchored = () => !Matrix4.equals(camera.transform, Matrix4.IDENTITY);
-  missionCamera.focusMission({ site, flight: null } as unknown as Mission);
+  const orbitPath = [Cartesian3.negate(site, new Cartesian3())];
+  missionCamera.focusMission({ site, flight: { orbitPath } } as unknown as Mission);
   await expect.poll(isAnchored, { timeout: 20_000 }).toBe(true);
   const expectInSight = () => {
     const { x, y } = scene.cartesianToCanvasCoordinates(site)!;
     expect(x).toBeCloseTo(150, 0);
-    expect(y).toBeGreaterThan(90);
-    expect(y).toBeLessThan(180);
+    expect(y).toBeGreaterThan(80);
+    expect(y).toBeLessThan(150);
     expect(Math.cos(camera.heading)).toBeCloseTo(1);
   };
   expectInSight();

@@ -11,7 +11,7 @@ import type { GlobeViewer } from '../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../engine/sceneEvents.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import { Lifetime } from '../../../lib/lifetime.ts';
-import { flyBeside, followPoint, keepFromPanels } from '../../../overlay/camera/freeView.ts';
+import { flyBeside, followPoint, keepFromPanels, maxRangeBeside } from '../../../overlay/camera/freeView.ts';
 import { takeCamera } from '../../../overlay/camera/takeCamera.ts';
 import { getKeyholeGeometry } from '../../../overlay/keyhole.ts';
 import { EQUATOR_RADIUS_M } from './geometry/paths.ts';
@@ -77,14 +77,19 @@ export class MissionCamera {
     });
   }
 
-  /** From above the pad, far enough for all of a projected orbit, if the user can zoom out so far. */
+  /**
+   * From above the pad, far enough for all of a projected orbit, if the user can zoom out so far, and if that doesn't take
+   * the Earth behind a phone's sheet.
+   */
   focusMission({ site, flight }: Mission): void {
-    const { maximumZoomDistance } = this.#viewer.scene.screenSpaceCameraController;
+    const { canvas, scene } = this.#viewer;
+    const { maximumZoomDistance } = scene.screenSpaceCameraController;
     const { vertical, horizontal } = this.#fieldOfView();
     const projected = flight && !flight.track ? flight.orbitPath : [];
     const reachM = Math.max(0, ...projected.map((point) => Cartesian3.distance(site, point)));
     const wholeM = reachM / Math.max(Math.sin(0.31 * Math.min(vertical, horizontal)), 0.1);
-    const rangeM = clamp(wholeM, MISSION_RANGE_M, maximumZoomDistance);
+    const maxRangeM = Math.min(maximumZoomDistance, maxRangeBeside(this.#viewer, site, followPoint(canvas)));
+    const rangeM = Math.max(MISSION_RANGE_M, Math.min(wholeM, maxRangeM));
     this.#flyTo(site, STRAIGHT_DOWN, rangeM, { duration: 1.1 });
   }
 
