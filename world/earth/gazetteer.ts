@@ -2,19 +2,21 @@
 
 import { readFileSync } from 'node:fs';
 import { type AdminPack, decodeDeltaRing } from '../../contract/boundaryPacks.ts';
-import type { LonLat } from '../../contract/geo.ts';
 import { type MapBox, mapElementsIn } from './mapElements.ts';
-import { REGIONS } from './namedAreas.ts';
+import { REGIONS, SEAS } from './namedAreas.ts';
 import { allPlaces, type Place } from './places.ts';
 import { distanceM, type Spot } from './sphere.ts';
+import { riverLines } from './water.ts';
 
 export interface Entry extends Spot {
   readonly name: string;
-  readonly kind: 'country' | 'state' | 'county' | 'city' | 'street' | 'park' | 'range' | 'peak' | 'house';
+  readonly kind: 'country' | 'state' | 'county' | 'city' | 'street' | 'park' | 'peak' | 'house' | 'river' | AreaKind;
   readonly city?: string;
   readonly country?: string;
   readonly box?: MapBox;
 }
+
+type AreaKind = 'range' | 'desert' | 'island' | 'sea' | 'ocean';
 
 const PEAKS: readonly Entry[] = [
   { name: 'Mount Everest', kind: 'peak', country: 'Nepal', lat: 27.9881, lon: 86.925 },
@@ -63,15 +65,16 @@ function entriesNamed(name: string): Entry[] {
     ...adminEntries('countries', 'country'),
     ...adminEntries('states_provinces', 'state'),
     ...adminEntries('counties', 'county'),
-    ...REGIONS.map(
-      ({ name, ring }): Entry => ({
+    ...[...REGIONS, ...SEAS].map(
+      ({ name, kind, ring }): Entry => ({
         name: name.toLowerCase().replace(/\b\w/g, (letter) => letter.toUpperCase()),
-        kind: 'range',
+        kind: kind === 'Range/mtn' ? 'range' : (kind.toLowerCase() as AreaKind),
         box: boxOf(ring),
         ...middleOf(boxOf(ring)),
       }),
     ),
     ...PEAKS,
+    ...riverEntries(),
   ];
   townNames ??= allPlaces().map((place) => fold(place.name));
   const found = areas.filter((entry) => fold(entry.name) === name);
@@ -107,6 +110,20 @@ function adminEntries(file: string, kind: Entry['kind']): Entry[] {
     });
 }
 
+/** "Donau (Danube)" goes by both names. Stretches of one name that meet are one river. */
+function riverEntries(): Entry[] {
+  const rivers: { name: string; box: MapBox }[] = [];
+  for (const { properties, geometry } of riverLines()) {
+    const box = boxOf(geometry.coordinates.flat());
+    for (const name of properties.name.split(/ *[()]/).filter(Boolean)) {
+      const other = rivers.find((river) => river.name === name && touches(river.box, box));
+      if (other) other.box = boxOf([other.box, box].flatMap(cornersOf));
+      else rivers.push({ name, box });
+    }
+  }
+  return rivers.map(({ name, box }) => ({ name, kind: 'river', box, ...middleOf(box) }));
+}
+
 function townEntry(place: Place): Entry {
   const { name, lat, lon } = place;
   return {
@@ -129,9 +146,9 @@ function boxAround({ lat, lon }: Spot, radiusM: number): MapBox {
   return { south: lat - north, north: lat + north, west: Math.max(-180, lon - east), east: Math.min(180, lon + east) };
 }
 
-function boxOf(corners: readonly LonLat[]): MapBox {
+function boxOf(corners: readonly (readonly number[])[]): MapBox {
   const extreme = (pick: typeof Math.min, axis: 0 | 1) =>
-    corners.reduce((best, corner) => pick(best, corner[axis]), corners[0]![axis]);
+    corners.reduce((best, corner) => pick(best, corner[axis]!), corners[0]![axis]!);
   return {
     west: extreme(Math.min, 0),
     east: extreme(Math.max, 0),
@@ -139,6 +156,14 @@ function boxOf(corners: readonly LonLat[]): MapBox {
     north: extreme(Math.max, 1),
   };
 }
+
+const cornersOf = ({ west, south, east, north }: MapBox) => [
+  [west, south],
+  [east, north],
+];
+
+const touches = (a: MapBox, b: MapBox) =>
+  a.west <= b.east && b.west <= a.east && a.south <= b.north && b.south <= a.north;
 
 function middleOf({ south, west, north, east }: MapBox): Spot {
   return { lat: (south + north) / 2, lon: (west + east) / 2 };

@@ -1,6 +1,6 @@
 import type { LonLat } from '../../contract/geo.ts';
 
-/** A few ranges, seas and neighbourhoods, roughly where the real ones lie. */
+/** A few ranges, islands, seas and neighbourhoods, roughly where the real ones lie. */
 export interface NamedArea {
   readonly name: string;
   readonly kind: string;
@@ -14,11 +14,13 @@ export const REGIONS = [
   area('ROCKY MOUNTAINS', 'Range/mtn', '-108,35.5 -104.8,35.5 -105,43 -114,51 -124,59 -127,58 -116,46'),
   area('ANDES', 'Range/mtn', '-74,-50 -71,-50 -64,-18 -75,-6 -72,7 -77,7 -80,-5 -71,-18'),
   area('SAHARA', 'Desert', '-15,18 32,16 32,30 -8,30'),
+  area('SICILY', 'Island', '12.4,37.6 15.1,36.65 15.65,38.3 12.7,38.2'),
 ];
 
 export const SEAS = [
   area('North Sea', 'sea', '1.5,51.5 8,53.8 7,58 3,61 -2,58'),
   area('Mediterranean Sea', 'sea', '-1,36 11,37.3 19,31 34,32 34,36 16,38 8,43.5'),
+  area('Black Sea', 'sea', '27.5,42.5 29,41.2 31.3,41.1 38.3,40.9 41.8,41.5 41,43 37.5,45 33.4,44.4 31,46.6 28.7,44.2'),
   area('Caribbean Sea', 'sea', '-87,17 -81,9.5 -62,11 -62,17.5 -84,21'),
   area('NORTH ATLANTIC OCEAN', 'ocean', '-45,0 -10,0 -19,15 -11,58 -50,58 -74,33'),
 ];

@@ -201,8 +201,11 @@ const borders = once(() => {
 
 const lakes = once(() => indexed(readData('lakes.json') as GeoJSON.GeoJSON, 1));
 
-const rivers = once(() => {
-  const features: GeoJSON.Feature[] = [];
+const rivers = once(() => indexed({ type: 'FeatureCollection', features: riverLines() }, 1));
+
+/** Some rivers come in several stretches, each with the names of its country. */
+export const riverLines = once(() => {
+  const features: RiverLine[] = [];
   for (const [name, rank, ...lines] of readData('rivers.json') as [string, number, ...number[][]][]) {
     const coordinates = lines.map((line) => {
       const points: GeoJSON.Position[] = [];
@@ -219,10 +222,12 @@ const rivers = once(() => {
   for (const { name, widthM, line } of RIVERS_NEAR_THE_START) {
     features.push(river(name, widthM, [rounded(rounded(line))], true));
   }
-  return indexed({ type: 'FeatureCollection', features }, 1);
+  return features;
 });
 
-const river = (name: string, widthM: number, coordinates: GeoJSON.Position[][], isExact = false): GeoJSON.Feature => ({
+type RiverLine = GeoJSON.Feature<GeoJSON.MultiLineString, { name: string; widthM: number; isExact: boolean }>;
+
+const river = (name: string, widthM: number, coordinates: GeoJSON.Position[][], isExact = false): RiverLine => ({
   type: 'Feature',
   properties: { name, widthM, isExact },
   geometry: { type: 'MultiLineString', coordinates },

@@ -17,6 +17,11 @@ const KINDS: Record<
   street: ['highway', 'residential', 'street', 'road', 'route'],
   park: ['leisure', 'park', 'other', 'park', 'park'],
   range: ['natural', 'mountain_range', 'other', 'mountain_range', 'natural_feature'],
+  desert: ['natural', 'desert', 'other', 'desert', 'natural_feature'],
+  island: ['place', 'island', 'other', 'island', 'natural_feature'],
+  river: ['waterway', 'river', 'other', 'river', 'natural_feature'],
+  sea: ['place', 'sea', 'other', 'sea', 'natural_feature'],
+  ocean: ['place', 'ocean', 'other', 'ocean', 'natural_feature'],
   peak: ['natural', 'peak', 'other', 'peak', 'natural_feature'],
   house: ['building', 'yes', 'house', 'building', 'point_of_interest'],
 };
@@ -32,7 +37,9 @@ export const photon: WorldService = {
     const features = (await askEarth('findByName', { text: query.get('q')!, near })).map(
       ({ name, kind, city, country, lat, lon, box }) => {
         const [osm_key, osm_value, type] = KINDS[kind];
-        const extent = box && [box.west, box.north, box.east, box.south];
+        // OpenStreetMap knows most seas as mere points.
+        const isPoint = !box || kind === 'sea' || kind === 'ocean';
+        const extent = isPoint ? undefined : [box.west, box.north, box.east, box.south];
         return {
           type: 'Feature',
           geometry: { type: 'Point', coordinates: [lon, lat] },
