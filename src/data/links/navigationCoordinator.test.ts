@@ -101,9 +101,15 @@ test('a move forgets the follows that never began, unless a shared one was just 
     ['military', { selectedMilitaryTrackingId: null }, { origin: 'tool' }],
     ['satellites', { selectedSatTrackingId: null }, { origin: 'tool' }],
   ]);
+  // A search may find nothing.
+  const search = coordinator.reserve('location')!;
+  expect(setLayerParams).toHaveBeenCalledTimes(2);
+  search.claim();
+  expect(setLayerParams).toHaveBeenCalledTimes(4);
   cancelShareSelection.mockReturnValue(true);
   coordinator.stampNavigation();
-  expect(setLayerParams).toHaveBeenCalledTimes(2);
+  coordinator.reserve('location')!.claim();
+  expect(setLayerParams).toHaveBeenCalledTimes(4);
 });
 
 test('a turn of the camera keeps what it follows', () => {

@@ -88,7 +88,7 @@ export class NavigationCoordinator implements Navigation {
     const generation = this.#generation;
     this.#cameraHandoffs.publish();
     if (clearSearchedLocation) clearLocation?.();
-    if (cancelPendingSelection) this.#cancelPendingSelection();
+    if (cancelPendingSelection && !this.#cancelPendingFollows()) this.#forgetIdleFollows();
     if (this.activeLocationSearchGeneration !== null) {
       this.settleLocationSearchUi(this.activeLocationSearchGeneration);
     }
@@ -135,10 +135,9 @@ export class NavigationCoordinator implements Navigation {
 
   reserve(noun: string, { keep }: MoveOptions = {}): NavigationTicket | null {
     if (!this.#mayNavigate(noun)) return null;
-    const generation = this.stampNavigation({
-      cancelPendingSelection: keep !== 'pending',
-      clearSearchedLocation: false,
-    });
+    const generation = this.stampNavigation({ cancelPendingSelection: false, clearSearchedLocation: false });
+    // A follow that began while the answer is awaited would win the camera.
+    const keepsFollows = keep === 'pending' || this.#cancelPendingFollows();
     const isCurrent = () => generation === this.#generation;
     return {
       generation,
@@ -146,6 +145,7 @@ export class NavigationCoordinator implements Navigation {
       claim: () => {
         if (!isCurrent() || !this.#mayNavigate('location')) return false;
         this.#options.clearLocation?.();
+        if (!keepsFollows) this.#forgetIdleFollows();
         this.releaseFollowCamera();
         return true;
       },
@@ -206,23 +206,25 @@ export class NavigationCoordinator implements Navigation {
     }
   }
 
-  #cancelPendingSelection(): void {
-    const { cancelShareSelection, getDataManager } = this.#options;
-    const origin = 'tool';
-    const cleared = cancelShareSelection?.() === true;
+  /** True when a shared one was cleared. */
+  #cancelPendingFollows(): boolean {
+    const cleared = this.#options.cancelShareSelection?.() === true;
     for (const { layerId } of FOLLOWED_LAYERS) {
       attemptOrWarn(() =>
         this.#tracking[layerId]?.cancelPendingTrackingRestore?.({
-          origin,
+          origin: 'tool',
           reason: 'superseded-by-explicit-navigation',
         }),
       );
     }
-    if (cleared) return;
-    // A follow that is kept but never began would otherwise come back at the next visit.
+    return cleared;
+  }
+
+  /** A follow that is kept but never began would otherwise come back at the next visit, or after a context mode. */
+  #forgetIdleFollows(): void {
     for (const { layerId, optionKey } of FOLLOWED_LAYERS) {
       if (!attemptOrWarn(() => this.#tracking[layerId]?.getTrackedInfo?.()))
-        getDataManager?.()?.setLayerParams(layerId, { [optionKey]: null }, { origin });
+        this.#options.getDataManager?.()?.setLayerParams(layerId, { [optionKey]: null }, { origin: 'tool' });
     }
   }
 }
