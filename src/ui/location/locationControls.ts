@@ -105,6 +105,8 @@ export class LocationControls {
       search.focus();
       search.select(); // typing replaces the name that the device's position left there
     };
+    // The field keeps the focus: left empty, it would close before the click, which would open it again.
+    this.#lifetime.listen(magnifier, 'mousedown', (event) => event.preventDefault());
     this.#lifetime.listen(magnifier, 'click', () => {
       if (!search.classList.contains('expanded')) open();
       else if (search.value.trim()) this.#options.onSearch(search.value);
@@ -120,9 +122,8 @@ export class LocationControls {
       if (detail > 0 && !isFinger && placeName!.contains(target as Node)) open();
     });
     // Left empty, it gives its room back to the place's name. In another window's turn it is still the active element.
-    this.#lifetime.listen(search, 'blur', ({ relatedTarget }) => {
-      if (!search.value && relatedTarget !== magnifier && document.activeElement !== search)
-        search.classList.remove('expanded');
+    this.#lifetime.listen(search, 'blur', () => {
+      if (!search.value && document.activeElement !== search) search.classList.remove('expanded');
     });
   }
 
