@@ -26,7 +26,8 @@ test('finds places by name, by pill and by GPS, and tells a miss from an outage'
   await search('Fiji');
   await text('#location-mini-city').toBe('📍 Fiji');
   await expect.poll(async () => (await camera()).alt, WAIT).toBeLessThan(3e6);
-  await expect.poll(camera, WAIT).toMatchObject({ lat: expect.closeTo(-17, -1), lon: expect.closeTo(179, -1) });
+  // The open panel at the left moves it to the right in the picture.
+  await expect.poll(camera, WAIT).toMatchObject({ lat: expect.closeTo(-17, -1), lon: expect.closeTo(173, -1) });
 
   await search('xqzzy');
   await text('#toast').toBe('Location not found');

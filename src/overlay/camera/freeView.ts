@@ -20,14 +20,17 @@ const CARD_REACH_PX = 134;
 /** At least so high above its target's horizon the camera stays when it moves aside. */
 const MIN_ELEVATION = CesiumMath.PI_OVER_FOUR;
 
+/** A tray of the dock that isn't pinned closes when one has chosen a place in it, or turns to the globe. */
+const CLOSING_TRAY = ':not(.dock-pinned) > .dock-popover-content';
+
 /** Reading the page's layout is dear. */
 const MEASURE_INTERVAL_MS = 250;
 /** How long the picture takes for most of the way when a panel opens or closes. */
 const GLIDE_MS = 150;
 
 /** The part of the globe's canvas that no panel, sheet or bar covers, in CSS pixels from the canvas's corner. */
-export function freeView(canvas: HTMLElement): LabelRect {
-  return largestGap({ x: 0, y: 0, w: canvas.clientWidth, h: canvas.clientHeight }, measureOccluders(canvas));
+export function freeView(canvas: HTMLElement, ignored?: string): LabelRect {
+  return largestGap({ x: 0, y: 0, w: canvas.clientWidth, h: canvas.clientHeight }, measureOccluders(canvas, ignored));
 }
 
 /**
@@ -71,7 +74,7 @@ export function flyToFreeView(
   { offset = new HeadingPitchRange(0, -CesiumMath.PI_OVER_FOUR, 0), ...flight }: FreeViewFlightOptions = {},
 ): void {
   const { canvas, scene } = viewer;
-  const free = freeView(canvas);
+  const free = freeView(canvas, CLOSING_TRAY);
   const { minimumZoomDistance, maximumZoomDistance } = scene.screenSpaceCameraController;
   const fitted = (2 * radius * focalLengthPx(viewer)) / Math.min(free.w, free.h);
   const range = Math.max(offset.range, CesiumMath.clamp(fitted, minimumZoomDistance, maximumZoomDistance));

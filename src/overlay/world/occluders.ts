@@ -144,11 +144,11 @@ export class Occluders {
 }
 
 /** Where the page's panels are now, measured from the canvas's corner. Reads the layout, so it isn't for every frame. */
-export function measureOccluders(canvas: HTMLElement): OccluderRect[] {
+export function measureOccluders(canvas: HTMLElement, ignored?: string): OccluderRect[] {
   const origin = canvas.getBoundingClientRect();
   const rects: OccluderRect[] = [];
   for (const element of document.querySelectorAll(ANY_OCCLUDER)) {
-    if (!isVisible(element)) continue;
+    if ((ignored && element.matches(ignored)) || !isVisible(element)) continue;
     const { left, top, width, height } = element.getBoundingClientRect();
     if (width === 0 || height === 0) continue;
     rects.push({

@@ -1,7 +1,8 @@
-import { Cartesian3, Matrix4, Rectangle } from '@cesium/engine';
+import { BoundingSphere, Cartesian3, Math as EngineMath, HeadingPitchRange, Matrix4 } from '@cesium/engine';
 import { radians, wrapDeg360, wrapLongitude } from '../../../contract/geo.ts';
 import type { PlaceBox } from '../../../contract/places.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { flyToFreeView } from '../../overlay/camera/freeView.ts';
 import {
   beginFlight,
   CANCELLED_SEARCH,
@@ -12,6 +13,8 @@ import {
 
 export const KM_PER_DEGREE = 111.32;
 export const MAX_LATITUDE = 89.9;
+/** Round a village that the map knows only as a tiny box. */
+const MIN_MARGIN_KM = 5.5;
 
 export interface BoxFlightOptions extends FlightOptions {
   /** Asked just before the camera moves; false refuses the flight. */
@@ -49,7 +52,7 @@ export function viewportMetrics(box: PlaceBox | null | undefined) {
   };
 }
 
-/** Looks straight down on a box, with a margin around it. False for an invalid box. */
+/** Looks straight down on a box, with a margin around it, in the part of the view that no panel covers. False for an invalid box. */
 export function flyToViewBounds(
   viewer: GlobeViewer,
   box: PlaceBox | null,
@@ -58,17 +61,16 @@ export function flyToViewBounds(
   const { duration = DEFAULT_DURATION_S, beforeFly, navigationMode = 'overview' } = options;
   const metrics = viewportMetrics(box);
   if (!box || !metrics) return false;
-  const { latSpanDeg, lonSpanDeg, centerLat, centerLng } = metrics;
-  const latPad = Math.max(0.05, Math.abs(latSpanDeg) * 0.12);
-  const lonReach = lonSpanDeg / 2 + Math.max(0.05, lonSpanDeg * 0.12);
-  const destination = Rectangle.fromDegrees(
-    lonReach >= 180 ? -180 : wrapLongitude(centerLng - lonReach),
-    Math.max(-MAX_LATITUDE, box.southwest.lat - latPad),
-    lonReach >= 180 ? 180 : wrapLongitude(centerLng + lonReach),
-    Math.min(MAX_LATITUDE, box.northeast.lat + latPad),
-  );
+  const { centerLat, centerLng, latSpanKm, lonSpanKm } = metrics;
+  const spanKm = Math.max(latSpanKm, lonSpanKm);
+  const radiusM = 1000 * (spanKm / 2 + Math.max(MIN_MARGIN_KM, 0.12 * spanKm));
   if (beforeFly?.() === false) return CANCELLED_SEARCH;
-  viewer.camera.flyTo({ destination, duration, endTransform: Matrix4.IDENTITY, ...beginFlight(viewer, options) });
   const targetPosition = Cartesian3.fromDegrees(centerLng, centerLat);
+  flyToFreeView(viewer, new BoundingSphere(targetPosition, radiusM), {
+    offset: new HeadingPitchRange(0, -EngineMath.PI_OVER_TWO, 0),
+    duration,
+    endTransform: Matrix4.IDENTITY,
+    ...beginFlight(viewer, options),
+  });
   return { targetPosition, boundingRadius: 0, range: null, viewBounds: box, navigationMode };
 }

@@ -2,7 +2,7 @@
 
 import { haversineKm, radians, wrapLongitude } from '../../../contract/geo.ts';
 import type { PlaceBox } from '../../../contract/places.ts';
-import { mainlandBox } from '../boundaries/adminGeometry.ts';
+import { type Bbox, mainlandBox } from '../boundaries/adminGeometry.ts';
 import type { BoundaryPacks } from '../boundaries/boundaryPacks.ts';
 import { isPackScope, scopeFromPlaceTypes } from '../resolver/scopes.ts';
 import { type Place, placeBox } from '../search/place.ts';
@@ -80,15 +80,20 @@ export function placeFramingViewport(
 }
 
 /**
- * The mainland of a country, state or county. A geocoder's box reaches to the farthest island and overseas land, which
- * would put the Netherlands in the middle of the Atlantic, or it runs round the Earth, or is missing. Null when the
- * geocoder's box of a state or county will do, or the packs don't know the place.
+ * The mainland of a country, state or county, or all of a sea. A geocoder's box reaches to the farthest island and
+ * overseas land, which would put the Netherlands in the middle of the Atlantic, or it runs round the Earth, or is missing,
+ * as for most seas. Null when the geocoder's box of a state or county will do, or the packs don't know the place.
  */
 export async function boxFromPacks(
   { name, lat, lng, types, viewport }: Omit<Place, 'label'>,
   query: string,
   packs: BoundaryPacks,
 ): Promise<PlaceBox | null> {
+  const box = ([west, south, east, north]: Bbox) => placeBox(south, west, north, east);
+  if (types.includes('water')) {
+    const sea = await packs.naturalRegionRingAt(name, lat, lng);
+    return sea && box(mainlandBox(sea.polygons.map((ring) => [ring])));
+  }
   const scope = scopeFromPlaceTypes(types);
   if (!isPackScope(scope)) return null;
   const isNarrow = (viewportMetrics(viewport)?.lonSpanDeg ?? 360) < 180;
@@ -103,7 +108,5 @@ export async function boxFromPacks(
       : // Scotland and Puerto Rico are among the countries.
         ((await packs.boundaryContainingPoint([name, query], lat, lng, scope)) ??
         (await packs.boundaryContainingPoint([name, query], lat, lng, 'country')));
-  if (!boundary) return null;
-  const [west, south, east, north] = mainlandBox(boundary.polygons);
-  return placeBox(south, west, north, east);
+  return boundary && box(mainlandBox(boundary.polygons));
 }

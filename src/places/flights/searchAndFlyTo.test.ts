@@ -1,7 +1,8 @@
-import { Cartographic, type Rectangle } from '@cesium/engine';
+import { type BoundingSphere, Cartographic } from '@cesium/engine';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { degrees } from '../../../contract/geo.ts';
+import { degrees, wrapLongitude } from '../../../contract/geo.ts';
 import { armClearanceLift } from '../../overlay/camera/clearanceLift.ts';
+import { flyToFreeView } from '../../overlay/camera/freeView.ts';
 import { endFlightsOnGesture, protectFlight } from '../../overlay/camera/globeGesture.ts';
 import { type Place, placeBox } from '../search/place.ts';
 import { createPlaceSearch } from '../search/placeSearch.ts';
@@ -9,6 +10,8 @@ import { searchFinding, square, testFeatures, testPacks, testViewer } from '../t
 import { CANCELLED_SEARCH } from './flight.ts';
 import { findPoiByName, flyToPOI } from './presetFlights.ts';
 import { type SearchFlightOptions, searchAndFlyTo } from './searchAndFlyTo.ts';
+
+vi.mock('../../overlay/camera/freeView.ts', () => ({ flyToFreeView: vi.fn() }));
 
 const packs = testPacks();
 
@@ -20,7 +23,7 @@ async function fly(place: Partial<Place> | null, options: SearchFlightOptions = 
     packs,
     ...options,
   });
-  const box: Rectangle | undefined = camera.flyTo.mock.lastCall?.[0].destination;
+  const area = vi.mocked(flyToFreeView).mock.lastCall?.[1];
   const [sphere, close] = camera.flyToBoundingSphere.mock.lastCall ?? [];
   return {
     viewer,
@@ -28,8 +31,15 @@ async function fly(place: Partial<Place> | null, options: SearchFlightOptions = 
     answer,
     sphere,
     close,
-    sides: box && [box.west, box.east].map((side) => Math.round(degrees(side))),
+    sides: area && sidesOf(area),
   };
+}
+
+/** The meridians that a circle reaches. */
+function sidesOf({ center, radius }: BoundingSphere): number[] {
+  const { longitude, latitude } = Cartographic.fromCartesian(center);
+  const reachDeg = radius / (111_320 * Math.cos(latitude));
+  return [-reachDeg, reachDeg].map((reach) => Math.round(wrapLongitude(degrees(longitude) + reach)));
 }
 
 const SMALL = placeBox(0, 0, 0.1, 0.1);
@@ -50,12 +60,12 @@ test.each([
   ['Fiji', -18, 179.5, null, [174, -177]],
   ['United States', 39.8, -100.4, placeBox(-14, -180, 71, 180), [-132, -60]],
   ['Россия', 64.7, 97.7, placeBox(41, -180, 82, 180), [8, -150]],
-  ['Netherlands', 52.2, 5.6, placeBox(11.8, -68.6, 53.7, 7.2), [3, 8]],
+  ['Netherlands', 52.2, 5.6, placeBox(11.8, -68.6, 53.7, 7.2), [2, 8]],
   ['Malaysia', 4.6, 102.3, placeBox(-5.1, 105.3, 9.9, 120.4), [97, 122]],
   ['Micronesia', 6.9, 158.2, placeBox(0.8, 137.2, 10.3, 163.2), [135, 166]],
   ['Indonesia', -2.5, 118, placeBox(-11.2, 94.8, 6.2, 141), [89, 146]],
   ['Hawaii', 19.6, -155.4, placeBox(18.9, -178.4, 28.5, -154.8), [-161, -154], 'administrative_area_level_1'],
-  ['Scotland', 56.8, -4.1, placeBox(54.6, -13.7, 60.9, -0.7), [-10, 0], 'administrative_area_level_1'],
+  ['Scotland', 56.8, -4.1, placeBox(54.6, -13.7, 60.9, -0.7), [-12, 3], 'administrative_area_level_1'],
   ['Texas', 31.8, -99.5, placeBox(25.8, -106.6, 36.5, -93.5), [-108, -92], 'administrative_area_level_1'],
 ])('%s is framed without far islands and lands overseas', async (name, lat, lng, viewport, sides, type = 'country') => {
   expect((await fly({ name, lat, lng, viewport, types: [type] })).sides).toEqual(sides);
@@ -64,6 +74,21 @@ test.each([
 test.each(['water', 'island'])('%s is seen whole, from above', async (type) => {
   const wide = { types: [type], viewport: placeBox(30, -6, 46, 36) };
   expect((await fly(wide)).sides).toEqual([-11, 41]);
+});
+
+test('a sea of which the geocoder knows only a point is framed by its outline', async () => {
+  const polygons = [
+    [
+      [-6, 36],
+      [36, 31],
+      [36, 37],
+      [13, 46],
+    ],
+  ];
+  const marine = { features: [{ name: 'Mediterranean Sea', polygons }] };
+  const sea = { name: 'Mediterranean Sea', lat: 37, lng: 17, types: ['water'], viewport: placeBox(31, 11, 43, 23) };
+  const seaPacks = testPacks({ marine, regions: { features: [] } });
+  expect((await fly(sea, { packs: seaPacks })).sides).toEqual([-11, 41]);
 });
 
 test("a city far from its box's centre is framed around itself", async () => {
