@@ -1,3 +1,4 @@
+import type { LatLon } from '../../../contract/geo.ts';
 import { requestServices } from '../../app/serverClient/backendClient.ts';
 import { isFeatureSourceUnavailable } from '../../app/serverClient/featureOutcome.ts';
 import type { FeatureQueries } from '../../app/serverClient/featureQueries.ts';
@@ -39,6 +40,7 @@ export interface SearchFlightOptions extends FlightOptions {
 
 export interface SearchDestination {
   readonly label: string;
+  readonly place: LatLon;
   readonly navigationMode: string;
   /** Null when a box is framed. */
   readonly rangeM: number | null;
@@ -125,7 +127,8 @@ async function flyFramed({
     if (!mayFly()) return CANCELLED_SEARCH;
     const view = { range: plan.rangeM, pitch: plan.pitchDeg, heading: plan.headingDeg, buildingHeight: 0 };
     flyToLandmark(viewer, plan.centerLat, plan.centerLng, { ...view, ...flight, ground });
-    return { label, navigationMode: 'natural-region-swath', rangeM: plan.rangeM };
+    const swath = { lat: plan.centerLat, lon: plan.centerLng };
+    return { label, place: swath, navigationMode: 'natural-region-swath', rangeM: plan.rangeM };
   }
   const isAnchored = (mode === 'city-overview' || mode === 'region-overview') && viewMode !== 'overview';
   const box =
@@ -133,7 +136,7 @@ async function flyFramed({
     (isAnchored ? placeFramingViewport(viewport, lat, lng, types) : viewport);
   const answer = flyToViewBounds(viewer, box, { ...flight, navigationMode: mode, beforeFly: mayFly });
   if (!answer) return null;
-  return 'cancelled' in answer ? answer : { label, navigationMode: mode, rangeM: null };
+  return 'cancelled' in answer ? answer : { label, place: { lat, lon: lng }, navigationMode: mode, rangeM: null };
 }
 
 async function flyClose(search: Search): Promise<SearchAnswer> {
@@ -155,6 +158,7 @@ async function flyClose(search: Search): Promise<SearchAnswer> {
   const flown = flyToLandmark(viewer, lat, lon, { ...view, ...search.flight, ground });
   return {
     label: place.label,
+    place: point,
     navigationMode: range ? 'explicit-range' : search.forceClose ? mode.replace('-overview', '-close') : mode,
     rangeM: Math.round(flown.range),
     ...(isFeatureSourceUnavailable(found) && { outlineUnavailable: true, message: 'Detailed outline unavailable' }),

@@ -13,7 +13,7 @@ function setUp() {
     <button id="location-toggle"><output id="location-mini-city"></output><output id="location-mini-poi"></output></button>
     <div id="location-pills"></div><div id="poi-row"></div>`;
   const searchInput = document.querySelector<HTMLInputElement>('#location-search')!;
-  const [place, moveEnd] = [new Cartographic(0, 0, 700), new Event()];
+  const [place, moveEnd] = [Cartographic.fromDegrees(2.3, 48.9, 700), new Event()];
   const camera = { cancelFlight() {}, lookAtTransform() {}, positionCartographic: place, moveEnd };
   const viewer = { camera, scene: { tweens: [] } } as unknown as GlobeViewer;
   const parts: { location?: LocationNavigation } = {};
@@ -41,7 +41,10 @@ test('a place keeps its name until the camera goes elsewhere', () => {
   expect(document.body.textContent).toContain('📍 Location: --');
   expect(document.querySelector('.active')).toBeNull();
 
-  for (const drag of [{ longitude: 0.1 }, { height: 5e6 }]) {
+  location.showFoundPlace({ city: '📍 Tokyo', poi: '' }, undefined, { lat: 35.7, lon: 139.7 }); // the flight is cut short
+  expect(document.body.textContent).toContain('📍 Location: --');
+
+  for (const drag of [{ longitude: 0.2 }, { height: 5e6 }]) {
     location.showFoundPlace({ city: '📍 Oslo', poi: '' });
     place.latitude += 0.001;
     moveEnd.raiseEvent();

@@ -1,6 +1,6 @@
 import type { Cartesian3 } from '@cesium/engine';
 import { CITY_POIS, type Landmark } from '../../../contract/cityPresets.ts';
-import { haversineKm } from '../../../contract/geo.ts';
+import { haversineKm, type LatLon } from '../../../contract/geo.ts';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import { isCameraFlying } from '../../engine/cameraState.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
@@ -50,8 +50,9 @@ export class LocationNavigation {
   #landmark: { readonly poi: Landmark; readonly index: number; readonly position: Cartesian3 } | null = null;
   /** The name of the place that the camera was sent to; null once it went elsewhere. */
   #lines: LocationLines | null = null;
-  /** Where the camera reached that place; null on the way there. */
-  #arrival: { readonly lat: number; readonly lon: number; readonly heightM: number } | null = null;
+  /** Where that place is, and from how high the camera saw it first; null on the way there. */
+  #arrival: (LatLon & { readonly heightM: number }) | null = null;
+  #goal: LatLon | null = null;
   readonly #stopWatching: () => void;
 
   constructor(options: LocationNavigationOptions) {
@@ -89,8 +90,8 @@ export class LocationNavigation {
   }
 
   /** Names a place that is none of the presets; `searchText` is left in the search field, unless somebody types there. */
-  showFoundPlace(lines: LocationLines, searchText?: string): void {
-    this.#namePlace(lines);
+  showFoundPlace(lines: LocationLines, searchText?: string, place?: LatLon): void {
+    this.#namePlace(lines, place);
     this.#activeCity = null;
     this.#landmark = null;
     this.#collapsePoiRow();
@@ -164,12 +165,14 @@ export class LocationNavigation {
   }
 
   #nameLandmark(): void {
-    this.#namePlace(formatLocationStatus({ city: CITY_POIS[this.#activeCity ?? ''], currentPoi: this.#landmark?.poi }));
+    const poi = this.#landmark?.poi;
+    this.#namePlace(formatLocationStatus({ city: CITY_POIS[this.#activeCity ?? ''], currentPoi: poi }), poi);
     this.#renderStatus();
   }
 
-  #namePlace(lines: LocationLines): void {
+  #namePlace(lines: LocationLines, goal: LatLon | null = null): void {
     this.#lines = lines;
+    this.#goal = goal;
     this.#arrival = null;
     this.#noteDeparture();
   }
@@ -180,10 +183,12 @@ export class LocationNavigation {
     if (!this.#lines || isCameraFlying(scene)) return;
     const { lat, lon } = latLonOf(camera.positionCartographic);
     const heightM = camera.positionCartographic.height;
-    this.#arrival ??= { lat, lon, heightM };
+    // A flight that the user cut short may have ended far from its goal.
+    this.#arrival ??= { ...(this.#goal ?? { lat, lon }), heightM };
     const reachM = Math.max(this.#arrival.heightM, CITY_REACH_M);
-    const movedM = 1000 * haversineKm(lat, lon, this.#arrival.lat, this.#arrival.lon);
-    if (movedM > reachM || heightM > 2 * reachM) this.clearSearchedLocation();
+    const awayM = 1000 * haversineKm(lat, lon, this.#arrival.lat, this.#arrival.lon);
+    // A mountain range is seen at a slant, from beside it.
+    if (awayM > 1.5 * reachM || heightM > 2 * reachM) this.clearSearchedLocation();
   }
 
   #onSearchChange(
@@ -193,7 +198,8 @@ export class LocationNavigation {
     const { navigation, showToast, onPlaceChosen } = this.#options;
     if (type === 'started') navigation.activeLocationSearchGeneration = generation;
     if (type === 'found') {
-      this.showFoundPlace(formatLocationStatus({ searchedLabel: destination?.label || query }));
+      const lines = formatLocationStatus({ searchedLabel: destination?.label || query });
+      this.showFoundPlace(lines, undefined, destination?.place);
       onPlaceChosen?.();
     }
     if (type === 'missing') showToast('Location not found');

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { SearchAnswer } from '../../places/flights/searchAndFlyTo.ts';
 import { LocationSearch } from './locationSearch.ts';
 
-const FOUND = { label: 'Oslo', navigationMode: 'city-overview', rangeM: null };
+const FOUND = { label: 'Oslo', place: { lat: 0, lon: 0 }, navigationMode: 'city-overview', rangeM: null };
 
 function setUp() {
   const navigation = { generation: 0 };
