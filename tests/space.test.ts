@@ -66,6 +66,7 @@ test('a mission replays from countdown to orbit, and gives back the camera and t
     page.evaluate(() => window.__zelmora!.dataManager.layers.get('rocket-launches')!.module.getStats!().orbitMatches);
   await expect.poll(orbitMatches, PATIENCE).toBeGreaterThan(0);
   await press('.space-mission-roster-item');
+  await expect.poll(camera, PATIENCE).toMatchObject({ isFree: false }); // it has arrived above the mission
   const callout = () => page.locator('[data-replay-overlay-title]').textContent();
   const startReplay = async () => {
     await press('[data-mission-replay]');
