@@ -2,7 +2,11 @@ import { Cartesian3 } from '@cesium/engine';
 import { expect, onTestFinished, test } from 'vitest';
 import { createTestGlobe, drawnFrames } from './testing/testGlobe.ts';
 
-test('a zoom after a flight stays where the flight led, although the pointer has not moved', async () => {
+test.each([
+  ['after a flight, although the pointer has not moved', 300_000, [30, 52]],
+  // Rounding decides whether the engine finds a way from the pointer to the middle.
+  ['from high up', 1_500_000, [10, 20, 30, 40, 50]],
+] as const)('a zoom at the exact middle stays where the camera is: %s', async (_when, heightM, latitudes) => {
   const viewer = createTestGlobe({ width: 300, height: 200 });
   onTestFinished(() => viewer.destroy());
   const { canvas, camera, scene } = viewer;
@@ -12,15 +16,17 @@ test('a zoom after a flight stays where the flight led, although the pointer has
   const pointer = { clientX: left + 150, clientY: top + 100 };
   let timeStamp = 0;
   canvas.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'mouse', ...pointer }));
-  for (const longitude of [21, 4]) {
-    camera.setView({ destination: Cartesian3.fromDegrees(longitude, 52, 300_000) });
+  for (const latitude of latitudes) {
+    camera.setView({ destination: Cartesian3.fromDegrees(4, latitude, heightM) });
     do await drawnFrames(viewer);
     while (!scene.globe.tilesLoaded);
     timeStamp += 5_000;
     const turn = new WheelEvent('wheel', { deltaY: 120, ...pointer });
     canvas.dispatchEvent(Object.defineProperty(turn, 'timeStamp', { value: timeStamp }));
     viewer.render();
-    expect(camera.positionCartographic.height).toBeGreaterThan(310_000);
-    expect((camera.positionCartographic.longitude * 180) / Math.PI).toBeCloseTo(longitude, 1);
+    const { positionCartographic: at } = camera;
+    expect(at.height).toBeGreaterThan(1.03 * heightM);
+    expect((at.longitude * 180) / Math.PI).toBeCloseTo(4, 1);
+    expect((at.latitude * 180) / Math.PI).toBeCloseTo(latitude, 1);
   }
 });
