@@ -26,11 +26,12 @@ test('scrolls to what a press brings, but not to what comes by itself', async ()
   rows[2]!.querySelector('button')!.click();
   await grow(rows[2]!, 160);
   expect(rows[2]!.getBoundingClientRect().bottom).toBeLessThanOrEqual(body.getBoundingClientRect().bottom + 1);
-  // Of an answer that doesn't fit, the pressed button stays in sight, below a heading.
+  // Of an answer that doesn't fit, the pressed button and what stands above it stay in sight, below a heading.
   body.scrollTop = 0;
+  rows[2]!.style.paddingTop = '40px';
   body.style.scrollPaddingTop = '30px';
   await grow(rows[2]!, 900);
-  const { top } = rows[2]!.querySelector('button')!.getBoundingClientRect();
+  const { top } = rows[2]!.getBoundingClientRect();
   expect(Math.abs(top - body.getBoundingClientRect().top - 30)).toBeLessThan(3);
 
   body.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));

@@ -23,7 +23,7 @@ export function revealAnswers(page: Document, signal: AbortSignal): void {
       stop();
       let heights = heightsIn(part);
       const observer = new ResizeObserver(() => {
-        if (part.offsetHeight > heights.get(part)!) reveal(scroller, grownIn(part, heights), button);
+        if (part.offsetHeight > heights.get(part)!) reveal(scroller, part, grownIn(part, heights), button);
         heights = heightsIn(part);
       });
       observer.observe(part);
@@ -63,12 +63,15 @@ function grownIn(part: HTMLElement, heights: ReadonlyMap<Element, number>): HTML
   return grown;
 }
 
-/** As far as needed for the end of the answer, but the pressed button stays in sight. */
-function reveal(scroller: HTMLElement, answer: HTMLElement, button: HTMLElement): void {
+/** As far as needed for the end of the answer, but the pressed button stays in sight, with what its part says above it. */
+function reveal(scroller: HTMLElement, part: HTMLElement, answer: HTMLElement, button: HTMLElement): void {
   const view = scroller.getBoundingClientRect();
   // A heading that stays at the top covers what lies under it.
   const headingPx = Number.parseFloat(getComputedStyle(scroller).scrollPaddingTop) || 0;
-  const start = (button.isConnected ? button : answer).getBoundingClientRect().top - view.top - headingPx;
+  const partTop = part.getBoundingClientRect().top;
+  const pressedTop = (button.isConnected ? button : answer).getBoundingClientRect().top;
+  const isNearTop = pressedTop - partTop < view.height / 2;
+  const start = (isNearTop ? partTop : pressedTop) - view.top - headingPx;
   const hidden = answer.getBoundingClientRect().bottom - view.bottom + EDGE_FADE_PX;
   const top = Math.min(hidden, start);
   if (top > 0) scroller.scrollBy({ top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
