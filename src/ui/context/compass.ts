@@ -24,6 +24,7 @@ const ARROW_SIZE_PX = { w: 18, h: 18 };
 /** Above the followed contact, so that its card has a place whichever way the others are. */
 const CARD_ROOM_PX = { w: 260, h: 72 };
 const CARD_OFFSET_PX = 69;
+const BRACKET_SIZE_PX = { w: 88, h: 88 };
 /** In a smaller ring, as above the sheet of a phone, texts would lie over the followed contact or push its card away. */
 const MIN_RADIUS_WITH_TEXT_PX = 170;
 
@@ -130,8 +131,10 @@ export function createCompass(viewer: GlobeViewer, readSweep?: SweepReader) {
       taken.push(rectAround(marker.tip, ARROW_SIZE_PX));
       return true;
     });
-    const cardRoom = followed ? [rectAround([centerX, centerY - CARD_OFFSET_PX], CARD_ROOM_PX)] : [];
-    keepOverlayClear(root.id, hasText ? [...taken, ...placeLabels(pointing, [...taken, ...cardRoom])] : []);
+    const followedRoom = followed
+      ? [rectAround([centerX, centerY - CARD_OFFSET_PX], CARD_ROOM_PX), rectAround(followed, BRACKET_SIZE_PX)]
+      : [];
+    keepOverlayClear(root.id, hasText ? [...taken, ...placeLabels(pointing, [...taken, ...followedRoom])] : []);
   }
 
   function aim(marker: Marker, from: Cartesian3, contact: NearContact): void {
