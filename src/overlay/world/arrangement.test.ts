@@ -101,6 +101,18 @@ test('what was chosen shows over the crowd, clear of panels and of each other', 
   expect(overlapping([...shown.values(), { side: '', alpha: 1, rect: panel }])).toEqual([]);
 });
 
+test('a chosen label returns to the side that its layer asks for once a panel there has gone', () => {
+  const overlay = createOverlay();
+  const position = Cartesian3.fromDegrees(0, 0);
+  overlay.publish('chosen', [{ id: 'camera', selected: true, verticalOnly: true, placement: 'above', position }]);
+  const sides = [[{ x: 0, y: 0, w: WIDTH, h: HEIGHT / 2, hard: true }], []].map((panels) => {
+    overlay.occluders.splice(0, Number.POSITIVE_INFINITY, ...panels);
+    overlay.look({});
+    return overlay.frame().get('chosen\0camera')?.side;
+  });
+  expect(sides).toEqual(['below', 'above']);
+});
+
 test('a source shows no more than it may, and pictures only once they have arrived', () => {
   const overlay = createOverlay();
   const image = { frame: null as CanvasImageSource | null, stamp: 0 };

@@ -11,6 +11,7 @@ export function leastCovering(
 ): OverlayPlacement {
   let best = label.placements[0]!;
   let least = Number.POSITIVE_INFINITY;
+  const isSideAsked = label.entry.placement !== 'auto';
   for (const placement of label.placements) {
     const rect = placement.box;
     // Near an edge a card is pushed back into the window, and perhaps over the very thing it names.
@@ -21,8 +22,8 @@ export function leastCovering(
       const other = chosen[index]!.placement!.box;
       covered += overlap(rect, other.x, other.y, other.w, other.h) * 10;
     }
-    // Of equally good sides it keeps the one it has.
-    if (covered > least || (covered === least && placement.corner !== label.side)) continue;
+    // Of equally good sides it takes the one that its layer asks for, or else keeps the one it has.
+    if (covered > least || (covered === least && (isSideAsked || placement.corner !== label.side))) continue;
     least = covered;
     best = placement;
   }
