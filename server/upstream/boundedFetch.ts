@@ -37,7 +37,7 @@ export function createBoundedFetch({ userAgent, gateFor, fetchImpl, now, signal 
     const deadline = createDeadline(limitMs, tooLate, request.signal, signal);
 
     const attempt = async (): Promise<T> => {
-      const leave = await gate.enter(deadline.signal);
+      const leave = await gate.enter(deadline.signal, request);
       const startedAt = performance.now();
       try {
         const response = await deadline.race(follow(request, deadline.signal));

@@ -7,7 +7,7 @@ export interface ServiceGate {
   readonly title: string;
   readonly redirectHosts: readonly string[];
   /** Waits for a free slot. Returns a function that releases it. */
-  enter(signal: AbortSignal): Promise<() => void>;
+  enter(signal: AbortSignal, options?: { duringPause?: boolean }): Promise<() => void>;
   /** `status` is what the service refused with, if it answered at all. */
   pause(lengthMs: number, status?: number): void;
   /** Records a call's outcome. A service that times out three times in a row is paused. */
@@ -100,8 +100,8 @@ export function createServiceGate({
     title,
     redirectHosts,
     pause,
-    async enter(signal) {
-      if (pausedMs() > 0) throw refusal();
+    async enter(signal, { duringPause = false } = {}) {
+      if (!duringPause && pausedMs() > 0) throw refusal();
       signal.throwIfAborted();
       if (perMinute) countCall(perMinute);
       await new Promise<void>((resolve, reject) => {

@@ -40,6 +40,8 @@ export interface UpstreamRequest {
    * and 503. With a key that may be wrong take `busyPause`, or nobody can try another one.
    */
   readonly pauseAfter?: (refusal: Refusal) => number;
+  /** Calls also during such a pause, as it was another account that the service refused. */
+  readonly duringPause?: boolean;
   /** Retries once after a lost connection or a 5xx. */
   readonly retry?: boolean;
   /** Adds to the service's `redirectHosts`; for addresses from a table of their own, such as cameras. */
