@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { fileURLToPath } from 'node:url';
 import { getRequestListener } from '@hono/node-server';
 import { WebSocketServer } from 'ws';
 import { PAGE_ADDRESSES } from '../contract/pageAddresses.ts';
@@ -113,7 +114,9 @@ export async function startWorld({
 }
 
 function settingsFor(url: string, services: readonly WorldService[]): Record<string, string> {
-  const settings: Record<string, string> = {};
+  const settings: Record<string, string> = {
+    ZLM_CODEX: `"${process.execPath}" "${fileURLToPath(new URL('codex.mjs', import.meta.url))}"`,
+  };
   // The companion server takes an empty address as "switched off"; for the page it would mean the real one.
   for (const { setting } of Object.values(OUTSIDE_ADDRESSES)) settings[setting] = '';
   for (const { setting } of Object.values(PAGE_ADDRESSES)) settings[setting] = `${url}/absent`;

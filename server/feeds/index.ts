@@ -28,6 +28,7 @@ import { terrainHeights } from './terrainHeights.ts';
 import { tilesToken } from './tilesToken.ts';
 import { vessels } from './vessels/vessels.ts';
 import { voiceDebugLog } from './voice/voiceDebugLog.ts';
+import { voiceSignIn } from './voice/voiceSignIn.ts';
 import { voiceToken } from './voice/voiceToken.ts';
 import { weatherImagery } from './weather/weatherImagery.ts';
 import { wind } from './weather/wind.ts';
@@ -46,6 +47,7 @@ export const FEEDS: readonly Feed[] = [
   routing,
   hudSummary,
   tilesToken,
+  voiceSignIn,
   voiceToken,
   voiceDebugLog,
   flights,

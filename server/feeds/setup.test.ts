@@ -61,8 +61,15 @@ test('tells which keys are set, and where, but never a key', async () => {
   expect(state('tomtom')).toMatchObject({ set: true, managed: 'external', envVars: ['TOMTOM_API_KEY'], tier: 'free' });
   expect(state('firms')).toMatchObject({ set: true, managed: 'file' });
   expect([state('opensky').set, state('opensky').managed]).toEqual([false, undefined]);
-  expect((await call('/api/setup/status', {}, { fromThisMachine: false })).status).toBe(403);
 });
+
+test.each(['setup/status', 'realtime/oauth-status', 'realtime/token?auth=oauth'])(
+  'other machines are refused %s',
+  async (path) => {
+    const { call } = await setUp();
+    expect((await call(`/api/${path}`, {}, { fromThisMachine: false })).status).toBe(403);
+  },
+);
 
 test('saves keys for this user only, leaves other lines alone, and rebuilds the feeds', async () => {
   const { call, save, envFile, envText } = await setUp();

@@ -9,7 +9,7 @@ import { type CacheNote, withCacheNotes, worstState } from '../upstream/cacheNot
 import { createDeadline } from '../upstream/deadline.ts';
 import { MINUTE_MS } from '../upstream/upstream.ts';
 import { UpstreamError } from '../upstream/upstreamError.ts';
-import { checkCaller, checkHost } from './callers.ts';
+import { checkCaller, checkHost, isForOwner } from './callers.ts';
 import { compress } from './compress.ts';
 import { answerError, HttpError } from './httpError.ts';
 import { createRouter, type Match, type Router } from './router.ts';
@@ -21,7 +21,7 @@ export interface Application {
 }
 
 interface Caller {
-  /** Only callers on this machine may see and change the keys. */
+  /** Only callers on this machine may see and change the keys, and use its ChatGPT account. */
   readonly fromThisMachine: boolean;
 }
 
@@ -120,8 +120,8 @@ export function createApplication({ settings, feeds, services, pages, log }: App
 
   async function callRoute(request: Request, url: URL, caller: Caller, notes: CacheNote[]): Promise<Response> {
     checkCaller(request, url);
-    if (!caller.fromThisMachine && url.pathname.startsWith('/api/setup/')) {
-      throw new HttpError(403, 'Keys can only be managed on the machine that runs the server.');
+    if (!caller.fromThisMachine && isForOwner(url)) {
+      throw new HttpError(403, 'Keys and the ChatGPT sign-in are only for the machine that runs the server.');
     }
     const matches = current.router.match(url.pathname);
     const match = matches.get(request.method === 'HEAD' ? 'GET' : request.method);

@@ -35,6 +35,11 @@ export function isFromThisMachine(
   return isLocal && isOwnName && !['x-forwarded-for', 'forwarded', 'via'].some((name) => headers.has(name));
 }
 
+/** Whether this is about the keys, or the ChatGPT account of whoever uses this machine. */
+export function isForOwner({ pathname, searchParams }: URL): boolean {
+  return /^\/api\/(setup\/|realtime\/oauth-)/.test(pathname) || searchParams.get('auth') === 'oauth';
+}
+
 /**
  * Rejects requests from other sites, which could spend the user's keys. Local programs send neither header and pass.
  */

@@ -12,6 +12,7 @@ import { HttpError } from '../../http/httpError.ts';
 import { busyPause } from '../../upstream/refusals.ts';
 import { MINUTE_MS, SECOND_MS } from '../../upstream/upstream.ts';
 import type { Feed } from '../feed.ts';
+import { readCodexSignIn } from './codex.ts';
 import { VOICE_INSTRUCTIONS } from './instructions.ts';
 
 /** The secret is fetched before the browser asks for the microphone, and the user may take a while to answer. */
@@ -19,15 +20,14 @@ const SECRET_LIFETIME_S = 600;
 /** Each secret can open paid sessions, so a page gone wild must not get them without end. */
 const MAX_SECRETS_PER_MINUTE = 12;
 
-const NO_CREDIT = 'OpenAI refuses for now: the account has no credit left, or made too many calls.';
-
 /** What OpenAI answers when it no longer has a model. */
 const MODEL_REFUSED: readonly number[] = [400, 404];
 
 const Secret = v.object({ value: v.pipe(v.string(), v.nonEmpty()), expires_at: v.number() });
 
-/** A short-lived secret with which the page calls OpenAI by itself. The key never leaves the server. */
-export const voiceToken: Feed = ({ settings, upstream, log, now }) => {
+/** A short-lived secret with which the page calls OpenAI by itself. Key and sign-in never leave the server. */
+export const voiceToken: Feed = (services) => {
+  const { settings, upstream, log, now } = services;
   let mintedAt: number[] = [];
 
   function countSecret(): void {
@@ -40,52 +40,71 @@ export const voiceToken: Feed = ({ settings, upstream, log, now }) => {
     mintedAt.push(now());
   }
 
+  async function chatGptHeaders() {
+    const { token, accountId } = await readCodexSignIn(services);
+    if (!token) throw new HttpError(503, 'The ChatGPT sign-in has ended.');
+    log.hide([token]);
+    return { authorization: `Bearer ${token}`, ...(accountId && { 'chatgpt-account-id': accountId }) };
+  }
+
   return [
     {
       method: 'GET',
       path: VOICE_TOKEN_PATH,
       timeLimitMs: 28 * SECOND_MS, // the page gives up after 30 s
       async handle(request, { signal }) {
+        const query = new URL(request.url).searchParams;
+        const isChatGpt = query.get('auth') === 'oauth';
         const key = settings.keys.OPENAI_API_KEY;
-        if (!key) throw new HttpError(503, 'The voice needs OPENAI_API_KEY on the server.');
+        if (!isChatGpt && !key) throw new HttpError(503, 'The voice needs OPENAI_API_KEY on the server.');
         countSecret();
-        const tier = normalizeVoiceTier(new URL(request.url).searchParams.get('tier'));
+        const headers = isChatGpt ? await chatGptHeaders() : { authorization: `Bearer ${key}` };
+        // With a key, 403 means that OpenAI doesn't serve this country.
+        const callerRefused = isChatGpt ? [401, 403] : [401];
+        const account = isChatGpt ? 'the ChatGPT account' : 'the account';
+        const tier = normalizeVoiceTier(query.get('tier'));
         const model = VOICE_MODELS[tier];
         const ask = (captionModel?: string) =>
           upstream
             .fetch({
               url: `${settings.addresses.openAi}/realtime/client_secrets`,
               method: 'POST',
-              headers: { authorization: `Bearer ${key}`, 'content-type': 'application/json' },
+              headers: { ...headers, 'content-type': 'application/json' },
               body: JSON.stringify(secretRequest(model, captionModel)),
               timeLimitMs: 25 * SECOND_MS,
-              accept: [401, ...MODEL_REFUSED],
-              pauseAfter: busyPause,
+              accept: [...callerRefused, ...MODEL_REFUSED],
+              // The key and the ChatGPT account have each their own credit.
+              pauseAfter: isChatGpt ? () => 0 : busyPause,
+              duringPause: isChatGpt,
               signal,
             })
             .catch((error) => {
               // Also while the pause after such an answer lasts.
-              throw error.status === 429 ? new HttpError(429, NO_CREDIT, { headers: { 'retry-after': '60' } }) : error;
+              if (error.status !== 429) throw error;
+              const message = `OpenAI refuses for now: ${account} has no credit left, or made too many calls.`;
+              throw new HttpError(429, message, { headers: { 'retry-after': '60' } });
             });
         let answer = await ask(CAPTION_MODEL);
         const hasCaptions = !MODEL_REFUSED.includes(answer.status);
         if (!hasCaptions) {
           answer = await ask();
           if (MODEL_REFUSED.includes(answer.status)) {
-            throw new HttpError(502, `OpenAI refuses the voice model "${model}". It may be retired.`);
+            throw new HttpError(502, `OpenAI refuses the voice model "${model}" to ${account}. It may be retired.`);
           }
           log.problem(
             `OpenAI refuses "${CAPTION_MODEL}", so the voice goes on without the user's own words in writing`,
           );
         }
-        if (answer.status === 401) throw new HttpError(502, 'OpenAI refused OPENAI_API_KEY.');
-        const headers = {
+        if (callerRefused.includes(answer.status)) {
+          throw new HttpError(502, `OpenAI refused ${isChatGpt ? account : 'OPENAI_API_KEY'}.`);
+        }
+        const served = {
           [VOICE_HEADERS.model]: model,
           [VOICE_HEADERS.tier]: tier,
           ...(hasCaptions && { [VOICE_HEADERS.transcribeModel]: CAPTION_MODEL }),
         };
         try {
-          return Response.json(v.parse(Secret, answer.json()), { headers });
+          return Response.json(v.parse(Secret, answer.json()), { headers: served });
         } catch {
           throw new HttpError(502, 'OpenAI sent no secret for the voice.');
         }
