@@ -37,7 +37,7 @@ const REGISTRY = [
   {
     id: 'openai',
     title: 'OPENAI',
-    unlocks: 'Voice control',
+    unlocks: 'Voice control — API key or ChatGPT OAuth',
     getUrl: 'https://platform.openai.com/api-keys',
     envVars: ['OPENAI_API_KEY'],
     tier: 'metered',

@@ -106,6 +106,23 @@ test('"play the radio and turn on the ships" ends with both', async () => {
   await page.evaluate(() => window.__zelmora!.dataManager.setEnabled('radio', false, { origin: 'user' }));
 });
 
+test("this machine's ChatGPT account pays for a call, whose price nobody knows, until the key is back", async () => {
+  async function choose(name: string, answer: string): Promise<void> {
+    await page.getByRole('button', { name: 'Project keys' }).click();
+    await page.getByRole('button', { name }).click();
+    await page.getByText(answer).waitFor();
+    await page.keyboard.press('Escape');
+  }
+  await choose('USE CHATGPT OAUTH', 'ChatGPT OAuth selected for cloud voice.');
+  await direct({ turns: [{ heard: 'Hello.', say: 'Hello.' }] });
+  await page.click('#zlm-voice-button');
+  const counts = () => page.locator('#zlm-voice-cost-value').getAttribute('title');
+  await expect.poll(counts, PATIENCE).toMatch(/^ChatGPT OAuth session: 1 response/);
+  expect(await text('cost-value')()).toBe('COST UNKNOWN');
+  await page.click('#zlm-voice-button');
+  await choose('USE API KEY', 'Cloud voice will use OPENAI_API_KEY on the next session.');
+});
+
 test('a call that goes on in the cockpit can be seen, priced and ended there', async () => {
   await direct({ turns: [{ heard: 'Hello.', say: 'Hello.' }] });
   await page.click('#zlm-voice-button');

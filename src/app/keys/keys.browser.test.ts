@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { KEY_NAMES, KeyStore } from './keyStore.ts';
 import { installKeyHeaderInterceptor } from './requestKeyInterceptor.ts';
+import { readVoiceCloudAuth, writeVoiceCloudAuth } from './voiceCloudAuth.ts';
 
 const { GOOGLE_MAPS, NASA_FIRMS, TOMTOM, AISSTREAM } = KEY_NAMES;
 const keyStore = new KeyStore();
@@ -113,4 +114,14 @@ describe('the request key interceptor', () => {
     keyStore.setKey(TOMTOM, 't');
     expect(await sent('/api/firms')).toEqual({ 'x-tomtom-key': 't' });
   });
+});
+
+test('the chosen voice sign-in holds even where it can not be stored', () => {
+  expect(readVoiceCloudAuth()).toBe('api-key');
+  blockStorage();
+  expect(writeVoiceCloudAuth(' OAuth ')).toBe('oauth');
+  expect(readVoiceCloudAuth()).toBe('oauth');
+  vi.restoreAllMocks();
+  expect(writeVoiceCloudAuth('nonsense')).toBe('api-key');
+  expect(localStorage.getItem('zelmora.voice.cloudAuth')).toBe('api-key');
 });

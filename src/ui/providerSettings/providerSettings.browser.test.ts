@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import type { ProviderKeyStatus, SetupStatus } from '../../../contract/keySetupCore.ts';
+import { readVoiceCloudAuth, writeVoiceCloudAuth } from '../../app/keys/voiceCloudAuth.ts';
 import markup from './providerSettings.html?raw';
 import { createProviderSettings, type ProviderSettings } from './providerSettings.ts';
 import '../page/page.css';
@@ -26,11 +27,12 @@ const STATUS: SetupStatus = {
   store: 'env-file',
 };
 
-/** What the companion server answers, by path. */
-let answers: Record<string, Response> = {};
+/** What the companion server answers, by path; a list is answered one by one. */
+let answers: Record<string, Response | Response[]> = {};
 const fetchImpl = vi.fn<typeof fetch>(async (path, init) => {
   init?.signal?.throwIfAborted();
-  const response = answers[String(path)];
+  const answer = answers[String(path)];
+  const response = Array.isArray(answer) ? (answer.length > 1 ? answer.shift() : answer[0]) : answer;
   if (!response) throw new TypeError('Failed to fetch');
   return response.clone();
 });
@@ -176,5 +178,54 @@ describe('saving', () => {
     await userEvent.click(find('[data-key-setup-apply]'));
     await vi.waitFor(() => expect(said()).toBe(text));
     expect(field('GOOGLE_MAPS_API_KEY').value).toBe('key');
+  });
+});
+
+describe('the cloud voice sign-in', () => {
+  const toggle = () => find<HTMLButtonElement>('.key-setup-voice button');
+  const status = (fields: object) => Response.json({ available: false, loginFailed: false, ...fields });
+  const STATUS_PATH = '/api/realtime/oauth-status';
+
+  /** Lets seconds pass at once. Answers are read in real time, so each second waits for them. */
+  function fakeSeconds() {
+    const realTimeout = setTimeout;
+    vi.useFakeTimers();
+    return async (count: number) => {
+      for (let second = 0; second < count; second++) {
+        await new Promise((resolve) => realTimeout(resolve, 2));
+        await vi.advanceTimersByTimeAsync(1000);
+      }
+    };
+  }
+
+  test('uses a sign-in that exists, and goes back to the key without asking anyone', async () => {
+    await start();
+    answers[STATUS_PATH] = status({ available: true });
+    toggle().click();
+    await vi.waitFor(() => expect(readVoiceCloudAuth()).toBe('oauth'));
+    expect(toggle().textContent).toBe('USE API KEY');
+    fetchImpl.mockClear();
+    toggle().click();
+    expect(readVoiceCloudAuth()).toBe('api-key');
+    expect(fetchImpl).not.toHaveBeenCalled();
+  });
+
+  test.each([
+    ['completes', status({ available: true }), 'ChatGPT sign-in complete.', 'oauth'],
+    ['fails', status({ loginFailed: true, error: 'Denied' }), 'OAuth check failed: Denied', 'api-key'],
+    ['never ends', status({}), 'ChatGPT sign-in timed out.', 'api-key'],
+  ])('waits for one that %s', async (_, last, text, mode) => {
+    writeVoiceCloudAuth('api-key');
+    await start();
+    answers[STATUS_PATH] = [status({ code: 'CODEX_OAUTH_REAUTH_REQUIRED' }), status({}), last];
+    answers['/api/realtime/oauth-login'] = status({});
+    const seconds = fakeSeconds();
+    toggle().click();
+    toggle().click();
+    await seconds(150); // two minutes, and what the first answers took
+    expect(said()).toContain(text);
+    expect(readVoiceCloudAuth()).toBe(mode);
+    expect(posts()).toHaveLength(1);
+    expect(toggle().ariaDisabled).toBe('false');
   });
 });

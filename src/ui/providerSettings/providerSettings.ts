@@ -6,6 +6,7 @@ import { afterTransition } from '../../lib/afterTransition.ts';
 import { createFocusTrap } from '../../lib/focusTrap.ts';
 import { isTopmost } from '../../lib/isTopmost.ts';
 import { isCyberTheme } from '../../overlay/sonar/sonarActivity.ts';
+import { createCloudVoiceAuth } from './cloudVoiceAuth.ts';
 import { buildProviderKeyRow } from './providerKeyRow.ts';
 
 export interface ProviderSettingsOptions {
@@ -69,6 +70,7 @@ function bindPanel(
   const part = (name: string) => panel.querySelector<HTMLElement>(`[data-key-setup-${name}]`)!;
   const [rows, saveButton, statusLine] = [part('rows'), part('apply'), part('status')];
   const firstText = statusLine.textContent;
+  const cloudVoiceAuth = createCloudVoiceAuth({ request, say, signal });
   const focusTrap = createFocusTrap({ root: panel, isActive: () => isOpen && isTopmost(panel), onEscape: close });
   let isOpen = false;
   let isSaving = false;
@@ -117,6 +119,7 @@ function bindPanel(
     chip.title = chip.ariaLabel = `Project keys: ${label}`;
     chip.hidden = setCount >= total;
     rows.replaceChildren(...keys.map((row) => buildProviderKeyRow(row, { remove })));
+    rows.querySelector('[data-key-id="openai"]')?.append(cloudVoiceAuth);
   }
 
   function saveFields(): void {

@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { normalizeVoiceTier, VOICE_HEADERS, VOICE_TOKEN_PATH } from '../../../contract/voice.ts';
 import { outsideAddress } from '../../app/clientEnvironment.ts';
+import type { VoiceCloudAuthMode } from '../../app/keys/voiceCloudAuth.ts';
 import { defaultFetch } from '../../app/sources/liveSource.ts';
 import { joinSignals } from '../../lib/abort.ts';
 
@@ -17,7 +18,11 @@ export interface VoiceCredential {
 /** The two HTTP exchanges before a call. */
 export interface RealtimeBackend {
   /** Asks our server, which puts the whole session configuration into the secret. */
-  requestToken(request: { tier?: string; signal?: AbortSignal }): Promise<VoiceCredential>;
+  requestToken(request: {
+    tier?: string;
+    authMode?: VoiceCloudAuthMode;
+    signal?: AbortSignal;
+  }): Promise<VoiceCredential>;
   /** Sends the service our offer, and returns its answer. */
   negotiate(request: { offerSdp: string; credential: VoiceCredential; signal?: AbortSignal }): Promise<string>;
 }
@@ -72,8 +77,8 @@ export function createRealtimeBackend({
   }
 
   return {
-    async requestToken({ tier, signal }) {
-      const query = `tier=${normalizeVoiceTier(tier)}`;
+    async requestToken({ tier, authMode, signal }) {
+      const query = `tier=${normalizeVoiceTier(tier)}${authMode === 'oauth' ? '&auth=oauth' : ''}`;
       const response = await send(`${tokenEndpoint}${tokenEndpoint.includes('?') ? '&' : '?'}${query}`, { signal });
       const body = v.parse(v.fallback(TokenAnswer, {}), await response.json().catch(() => null));
       signal?.throwIfAborted();

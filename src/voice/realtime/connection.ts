@@ -80,11 +80,11 @@ export class RealtimeConnection {
   async #dial(call: Lifetime, epoch: number): Promise<void> {
     const { cost, input, visualizer, diagnostics } = this.#voice;
     const { signal } = call;
-    const tier = cost.prepareSession();
+    const { tier, authMode } = cost.prepareSession();
     this.#voice.setStatus('connecting', 'Requesting microphone');
-    this.#log('session.starting', { epoch, tier });
+    this.#log('session.starting', { epoch, tier, authMode });
 
-    const credential = await this.#backend.requestToken({ tier, signal });
+    const credential = await this.#backend.requestToken({ tier, authMode, signal });
     signal.throwIfAborted();
     const { ratesRecognized } = cost.bindServedModels(credential);
     const served = { servedModel: credential.model, servedTier: credential.tier };

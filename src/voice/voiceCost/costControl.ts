@@ -1,4 +1,5 @@
 import { normalizeVoiceTier, VOICE_MODELS, type VoiceTier } from '../../../contract/voice.ts';
+import { readVoiceCloudAuth, type VoiceCloudAuthMode } from '../../app/keys/voiceCloudAuth.ts';
 import type { SafeStorage } from '../../lib/storage.ts';
 import type { VoiceCredential } from '../realtime/backend.ts';
 import type { Usage } from '../realtime/protocol.ts';
@@ -12,11 +13,13 @@ import {
   writeStoredCostLimits,
 } from './costLimits.ts';
 import { type CostState, CostTracker } from './costTracker.ts';
-import { transcriptionCostUsd, usageCostUsd } from './rates.ts';
+import { count, transcriptionCostUsd, usageCostUsd } from './rates.ts';
 
 const VOICE_TIER_STORAGE_KEY = 'zelmora.voiceCost.tier';
 
 type Voice = VoiceParts<'ui' | 'connection' | 'diagnostics' | 'status' | 'isActive' | 'setStatus' | 'stop' | 'notify'>;
+
+const noUsage = () => ({ responses: 0, input: 0, output: 0, captions: 0 });
 
 /** Prices what the service reports, warns once, and ends the session at the cap. */
 export class VoiceCostControl {
@@ -27,6 +30,9 @@ export class VoiceCostControl {
   readonly #storage: SafeStorage;
   /** Choices that storage refused: they hold until the page closes, or a lowered cap would be ignored. */
   readonly #unstored: { tier?: VoiceTier; limits?: CostLimits } = {};
+  #authMode: VoiceCloudAuthMode = readVoiceCloudAuth();
+  /** With a ChatGPT sign-in there are no prices, only counts. */
+  #oauthUsage = noUsage();
   #transcribeModel: string | null = null;
 
   constructor(voice: Voice, storage: SafeStorage) {
@@ -64,11 +70,13 @@ export class VoiceCostControl {
   }
 
   /** Returns what to ask the server for. */
-  prepareSession(): VoiceTier {
+  prepareSession(): { tier: VoiceTier; authMode: VoiceCloudAuthMode } {
+    this.#authMode = readVoiceCloudAuth();
+    this.#oauthUsage = noUsage();
     this.costCapStopped = false;
     this.costTracker = this.#newTracker();
     this.syncCostUi();
-    return this.costTracker.model.tier;
+    return { tier: this.costTracker.model.tier, authMode: this.#authMode };
   }
 
   bindServedModels({ model, transcribeModel }: VoiceCredential): CostState {
@@ -85,11 +93,17 @@ export class VoiceCostControl {
   }
 
   recordUsage(usage: Usage | null | undefined): void {
-    if (usage) this.#charge(usageCostUsd(usage, this.costTracker.model.rates));
+    if (!usage) return;
+    this.#oauthUsage.responses++;
+    this.#oauthUsage.input += count(usage.input_tokens);
+    this.#oauthUsage.output += count(usage.output_tokens);
+    this.#charge(usageCostUsd(usage, this.costTracker.model.rates));
   }
 
   recordTranscriptionUsage(usage: Usage | undefined): void {
-    if (usage) this.#charge(transcriptionCostUsd(usage, this.#transcribeModel));
+    if (!usage) return;
+    this.#oauthUsage.captions++;
+    this.#charge(transcriptionCostUsd(usage, this.#transcribeModel));
   }
 
   markIncomplete(): void {
@@ -108,7 +122,7 @@ export class VoiceCostControl {
         ? `Next session: ${nextModel} — this session stays on ${state.modelId}`
         : `Voice model: ${nextModel} — click to switch to ${otherTier(tier)}; applies next session`,
     );
-    ui.showCost(describeCost(state));
+    ui.showCost(this.#authMode === 'oauth' ? describeCounts(this.#oauthUsage, state) : describeCost(state));
   }
 
   #newTracker(modelId: string = VOICE_MODELS[this.voiceTier]): CostTracker {
@@ -123,8 +137,9 @@ export class VoiceCostControl {
 
   #charge(amountUsd: number): void {
     const { diagnostics } = this.#voice;
-    const state = this.costTracker.recordUsd(amountUsd);
+    const state = this.#authMode === 'oauth' ? null : this.costTracker.recordUsd(amountUsd);
     this.syncCostUi();
+    if (!state) return;
     const { display, tier, modelId, responses, level, capUsd } = state;
     const costUsd = Number(state.totalUsd.toFixed(6));
     if (state.warnCrossed) {
@@ -155,4 +170,10 @@ const otherTier = (tier: VoiceTier): VoiceTier => (tier === 'mini' ? 'standard' 
 function describeCost({ display, level, modelId, responses, warnUsd, capUsd, note }: CostState) {
   const title = `Estimated session cost on ${modelId} — ${responses} response(s). Warns at ${formatLimit(warnUsd)}, ends the session at ${formatLimit(capUsd)}.`;
   return { text: display, level, title: note ? `${title} ${note}` : title };
+}
+
+function describeCounts({ responses, input, output, captions }: ReturnType<typeof noUsage>, { incomplete }: CostState) {
+  const title = `ChatGPT OAuth session: ${responses} response(s), ${input} input and ${output} output tokens, ${captions} caption transcription(s) reported. USD cost and the API spend cap are unavailable for this auth mode.`;
+  const note = incomplete ? ' Usage is incomplete because a response was still in flight when the session ended.' : '';
+  return { text: 'COST UNKNOWN', level: 'unknown', title: title + note };
 }

@@ -69,7 +69,7 @@ export function formatUsd(amount: number): string {
 }
 
 /** Anything but a positive number counts as 0. */
-function count(value: number | undefined): number {
+export function count(value: number | undefined): number {
   return value !== undefined && Number.isFinite(value) && value > 0 ? value : 0;
 }
 

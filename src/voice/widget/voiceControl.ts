@@ -22,6 +22,7 @@ const ERROR_HINT = 'Check microphone permission and network access, then try aga
 const CREDIT_HINT = 'Check the credit and the rate limit of your OpenAI account, then try again in a minute.';
 const ENDED_HINT = 'Press the microphone to begin a new call.';
 const KEY_HINT = 'Paste an OpenAI key under POWER UP or into .env, then try again. The globe works without it.';
+const SIGN_IN_HINT = 'Under POWER UP, USE API KEY goes back to your key, and USE CHATGPT OAUTH signs in anew.';
 
 /** Builds the widget in the middle of the dock. */
 export function createVoiceControl() {
@@ -83,6 +84,7 @@ export function createVoiceControl() {
 /** Microphone and network are not to blame where our server or OpenAI itself says why. */
 function hintFor(detail = ''): string {
   if (detail.includes('OPENAI_API_KEY')) return KEY_HINT;
+  if (/ChatGPT|Codex/.test(detail)) return SIGN_IN_HINT;
   if (/credit|HTTP 429/.test(detail)) return CREDIT_HINT;
   return detail.startsWith('Realtime API') ? ENDED_HINT : ERROR_HINT;
 }
