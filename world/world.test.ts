@@ -111,3 +111,8 @@ test('map queries find what the pictures show', { timeout: LIMIT_MS }, async () 
   const outline = (await query(`area(${city?.id})->.x;rel(pivot.x);out geom;`)).answer.elements;
   expect(outline).toMatchObject([{ type: 'relation', tags: { name: 'Austin' }, members: [{ role: 'outer' }] }]);
 });
+
+test('a name finds the city rather than the river, but the river rather than a small town', async () => {
+  const found = await Promise.all(['Savannah', 'Volga'].map((text) => askEarth('findByName', { text })));
+  expect(found.map(([first]) => first?.kind)).toEqual(['city', 'river']);
+});

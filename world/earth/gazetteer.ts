@@ -79,12 +79,16 @@ function entriesNamed(name: string): Entry[] {
   townNames ??= allPlaces().map((place) => fold(place.name));
   const found = areas.filter((entry) => fold(entry.name) === name);
   const named = allPlaces().filter((_, index) => townNames![index] === name);
-  const great = named.filter(({ population }) => population >= 200_000).map(townEntry);
+  const towns = (least: number, below = Number.POSITIVE_INFINITY) =>
+    named.filter(({ population }) => population >= least && population < below).map(townEntry);
+  // "Savannah" means the city, but "Volga" the river, not the small towns of that name.
   return [
     ...found.filter(({ kind }) => kind === 'country'),
-    ...great,
-    ...found.filter(({ kind }) => kind !== 'country'),
-    ...named.slice(great.length).map(townEntry),
+    ...towns(200_000),
+    ...found.filter(({ kind }) => kind !== 'country' && kind !== 'river'),
+    ...towns(50_000, 200_000),
+    ...found.filter(({ kind }) => kind === 'river'),
+    ...towns(0, 50_000),
   ];
 }
 
