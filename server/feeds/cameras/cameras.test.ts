@@ -81,9 +81,9 @@ test('keeps the cameras of a district whose list comes short, until it has staye
   const count = async () => (await catalog()).sources.filter(({ id }) => id.startsWith('txdot-dal-')).length;
   expect(await count()).toBe(3);
   isShort = true;
-  world.clock.jump(2 * 3_600_000);
+  world.clock.jump(13 * 3_600_000);
   expect(await count()).toBe(3);
-  world.clock.jump(11 * 3_600_000);
+  world.clock.jump(13 * 3_600_000);
   expect(await count()).toBe(1);
 });
 

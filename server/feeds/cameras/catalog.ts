@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { CameraCatalog, CameraSource, TrimmedPack } from '../../../contract/cameras.ts';
 import { HttpError } from '../../http/httpError.ts';
-import { HOUR_MS, MINUTE_MS, SECOND_MS, STALE_MS } from '../../upstream/upstream.ts';
+import { HOUR_MS, MINUTE_MS, SECOND_MS, STALE_MS, type UpstreamAnswer } from '../../upstream/upstream.ts';
 import type { FeedServices } from '../feed.ts';
 import { locate } from './addresses.ts';
 import { OPERATORS, type Operator } from './operators.ts';
@@ -30,7 +30,7 @@ const LOOKUP_PATIENCE_MS = 2 * SECOND_MS;
 /** How long a list that came short is not believed. */
 const SHORT_LIST_MS = 12 * HOUR_MS;
 
-type Services = Pick<FeedServices, 'settings' | 'upstream' | 'now'>;
+type Services = Pick<FeedServices, 'settings' | 'upstream'>;
 
 const LISTS = OPERATORS.flatMap((operator) =>
   (operator.districts ?? ['']).map((district) => ({
@@ -74,7 +74,7 @@ export async function findCamera(services: Services, id: string): Promise<Operat
 }
 
 async function loadList(services: Services, list: List, patienceMs: number): Promise<readonly Camera[]> {
-  const { settings, upstream, now } = services;
+  const { settings, upstream } = services;
   const { operator, district, prefix } = list;
   const { headers, listFreshMs = HOUR_MS } = operator;
   const keeping = { freshMs: listFreshMs, staleMs: STALE_MS.steady, timeLimitMs: LIST_TIME_LIMIT_MS, patienceMs };
@@ -85,32 +85,41 @@ async function loadList(services: Services, list: List, patienceMs: number): Pro
     return key ? `${url}${url.includes('?') ? '&' : '?'}${operator.key!.name}=${encodeURIComponent(key)}` : url;
   });
   const call = { ...keeping, key: `cameras ${prefix} ${settings.addresses[operator.listHost]}`, failureMs: MINUTE_MS };
-  function read(documents: string[]): Camera[] {
+  function read(answers: readonly UpstreamAnswer[]): Camera[] {
+    const documents = answers.map((answer) => answer.text());
     const cameras = toCameras(operator.read(documents, district), list, settings.addresses);
-    if (operator.comesShort) refuseShortList(call.key, cameras.length, now());
+    if (operator.comesShort) refuseShortList(call.key, cameras.length, answers[0]!.receivedAt);
     return cameras;
   }
   const { value } =
     urls.length === 1
-      ? await upstream.get({ ...call, url: urls[0]!, headers, disk: true, read: (answer) => read([answer.text()]) })
+      ? await upstream.get({ ...call, url: urls[0]!, headers, disk: true, read: (answer) => read([answer]) })
       : await upstream.share({
           ...call,
           async make(signal) {
             const request = { headers, signal, timeLimitMs: LIST_TIME_LIMIT_MS };
-            const answers = await Promise.all(urls.map((url) => upstream.fetch({ ...request, url })));
-            return read(answers.map((answer) => answer.text()));
+            return read(await Promise.all(urls.map((url) => upstream.fetch({ ...request, url }))));
           },
         });
   return value;
 }
 
-const lastLengths = new Map<string, { readonly length: number; readonly at: number }>();
+interface WholeList {
+  readonly length: number;
+  /** When the first of the short lists after it was received. */
+  shortSinceMs?: number;
+}
+
+const wholeLists = new Map<string, WholeList>();
 
 /** As after a failure, the last whole list then stays in use, and the operator is soon asked again. */
-function refuseShortList(key: string, length: number, nowMs: number): void {
-  const last = lastLengths.get(key);
-  if (last && length < last.length / 2 && nowMs - last.at < SHORT_LIST_MS) throw new Error('Most cameras are missing');
-  lastLengths.set(key, { length, at: nowMs });
+function refuseShortList(key: string, length: number, receivedAt: number): void {
+  const whole = wholeLists.get(key);
+  if (whole && length < whole.length / 2) {
+    whole.shortSinceMs ??= receivedAt;
+    if (receivedAt - whole.shortSinceMs < SHORT_LIST_MS) throw new Error('Most cameras are missing');
+  }
+  wholeLists.set(key, { length });
 }
 
 /** By an address's ending. */
