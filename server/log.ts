@@ -1,4 +1,5 @@
 import { writeFile } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
 
 /** The server's log. Keys, URL queries and passwords in URLs are removed from every line. */
 export interface Log {
@@ -11,6 +12,7 @@ export interface Log {
 
 const STDOUT = 1;
 const MAX_WAITING_CHARS = 64 * 1024;
+const LAST_LINE_LIMIT_MS = 200;
 
 export function createLog(write: (line: string) => void = console.log): Log {
   const hidden = new Set<string>();
@@ -56,8 +58,13 @@ export function createTerminalWriter() {
       if (waiting.length < MAX_WAITING_CHARS) waiting += `${line}\n`;
       writeWaiting();
     },
-    /** Until the terminal has taken the last line. */
-    isWriting: () => isWriting,
+    /** Ends the program, after the last line where the terminal takes it. */
+    async exit(): Promise<void> {
+      // `process.exit` would wait for a terminal that stands still (Ctrl+S), and nothing could end it any more.
+      if (isWriting) await pause(LAST_LINE_LIMIT_MS);
+      if (isWriting) process.kill(process.pid, 'SIGKILL');
+      process.exit(0);
+    },
   };
 }
 

@@ -1,7 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { PROVIDER_KEYS, type ProviderKeyName } from '../contract/keySetupCore.ts';
 import { messageOf } from '../contract/messageOf.ts';
 import { PAGE_ADDRESSES } from '../contract/pageAddresses.ts';
@@ -16,7 +15,6 @@ const NO_CONNECTION = `
 No outside service answers, so the globe shows its built-in map and few layers have data.
 \`npm run world\` shows the whole program over a simulated Earth, without a connection.`;
 const MAX_WAIT_MS = 10_000;
-const LAST_LINE_LIMIT_MS = 200;
 
 const dev = process.argv.includes('--dev');
 const terminal = createTerminalWriter();
@@ -37,10 +35,7 @@ try {
       if (isEnding) return;
       isEnding = true;
       await server.close();
-      // `process.exit` would wait for a terminal that stands still (Ctrl+S), and nothing could end it any more.
-      if (terminal.isWriting()) await pause(LAST_LINE_LIMIT_MS);
-      if (terminal.isWriting()) process.kill(process.pid, 'SIGKILL');
-      process.exit(0);
+      await terminal.exit();
     });
   }
 } catch (error) {

@@ -23,10 +23,11 @@ const settings = readSettings(
   { ...world.settings, ...given, ZLM_CACHE_FOLDER: join(folder, 'cache') },
   join(folder, '.env'),
 );
+const terminal = createTerminalWriter();
 const server = await startServer(settings, {
   dev: process.argv.includes('--dev'),
   packs: OUTSIDE_PACKS,
-  log: createLog(createTerminalWriter().write),
+  log: createLog(terminal.write),
 });
 
 console.log(`Zelmora runs at ${server.url}, over a simulated Earth at ${world.url}
@@ -42,6 +43,6 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     isEnding = true;
     await Promise.all([server.close(), world.close()]);
     rmSync(folder, { recursive: true, force: true });
-    process.exit(0);
+    await terminal.exit();
   });
 }
