@@ -24,7 +24,7 @@ try {
   const settings = readSettings(process.env, join(import.meta.dirname, '..', '.env'));
   const server = await startServer(settings, { dev, log, packs: OUTSIDE_PACKS });
   console.log(describeStart(server.url, settings));
-  void reachesAnyone(settings).then((isConnected) => isConnected || console.log(NO_CONNECTION));
+  void reachesAnyone(settings).then((isConnected) => isConnected || terminal.write(NO_CONNECTION));
 
   // An unexpected error in one feed must not end the server.
   process.on('uncaughtException', (error) => log.problem('A feed failed unexpectedly', error));
