@@ -45,13 +45,21 @@ test('odd stations are tidied or dropped, so that the page accepts the rest; an 
   expect(await ask()).toEqual({ ...fresh, stale: true });
 });
 
-test("asks the directory's other servers when the usual one is gone", async () => {
-  const fetchImpl: typeof fetch = async (input) =>
-    new URL(String(input)).hostname.startsWith('de1.')
-      ? new Response('', { status: 502 })
-      : Response.json([row(1, {})]);
-  const answer = await (await serveFeed(radio, { fetchImpl })('/api/radio/stations')).json();
-  expect(answer).toMatchObject({ stale: false, stations: [{ id: idOf(1) }] });
+test.each([
+  ['the usual server of the directory', 1],
+  ['another one when the usual is gone', 2],
+])('waits 18 seconds for %s', async (_, answering) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const fetchImpl = vi.fn<typeof fetch>(async (input) => {
+    if (answering === 2 && String(input).startsWith('https://de1.')) return new Response('', { status: 502 });
+    await new Promise((resolve) => setTimeout(resolve, 18_000));
+    return Response.json([row(1, {})]);
+  });
+  const answer = serveFeed(radio, { fetchImpl })('/api/radio/stations');
+  await vi.waitFor(() => expect(fetchImpl).toHaveBeenCalledTimes(answering));
+  await vi.advanceTimersByTimeAsync(28_000);
+  expect(await (await answer).json()).toMatchObject({ stale: false, stations: [{ id: idOf(1) }] });
 });
 
 test('gives the old list in time when no server of the directory answers', async () => {

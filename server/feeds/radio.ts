@@ -9,14 +9,14 @@ import { readStations } from './radioRows.ts';
 const SEARCH = 'has_geo_info=true&is_https=true&hidebroken=true&order=clickcount&reverse=true&limit=6000';
 
 /** The stations of the Radio Browser directory. Their sound never passes through here. */
-export const radio: Feed = ({ settings, upstream }) => [
+export const radio: Feed = ({ settings, upstream, now }) => [
   {
     method: 'GET',
     path: '/api/radio/stations',
     timeLimitMs: 28 * SECOND_MS,
     async handle(request) {
       if (!settings.addresses.radioBrowser) throw new HttpError(503, 'This server has no radio directory.');
-      const { value, fetchedAt, stale } = await findStations({ settings, upstream });
+      const { value, fetchedAt, stale } = await findStations({ settings, upstream, now });
       // The time of the fetch serves as the generation: it only rises, and is kept on disk with the answer.
       const generation = { acceptedGeneration: Math.floor(fetchedAt), catalogInstance: 'radio-browser' };
       const updatedAt = new Date(fetchedAt).toISOString();
@@ -40,7 +40,8 @@ export const radio: Feed = ({ settings, upstream }) => [
 ];
 
 /** The directory's servers come and go, and the failure of one says nothing about the others. */
-async function findStations({ settings, upstream }: Pick<FeedServices, 'settings' | 'upstream'>) {
+async function findStations({ settings, upstream, now }: Pick<FeedServices, 'settings' | 'upstream' | 'now'>) {
+  const startedAt = now();
   const ask = (address: string, limits: Pick<Keeping, 'failureMs' | 'patienceMs'> & { timeLimitMs: number }) =>
     upstream.get({
       key: 'radio stations',
@@ -52,11 +53,12 @@ async function findStations({ settings, upstream }: Pick<FeedServices, 'settings
       read: ({ bytes }) => packJson({ stations: readStations(bytes) }),
       ...limits,
     });
-  // Together the two waits end before the route's time limit, so that the old list can still be given.
-  const usual = ask(settings.addresses.radioBrowser, { timeLimitMs: 15 * SECOND_MS, patienceMs: 15 * SECOND_MS });
+  const usual = ask(settings.addresses.radioBrowser, { timeLimitMs: 20 * SECOND_MS, patienceMs: 20 * SECOND_MS });
   const found = await usual.catch(() => null);
   if (found && !found.stale) return found;
+  // Ends before the route's time limit. Whoever waits longer than 12 seconds takes the old list, if there is one.
+  const patienceMs = Math.min(startedAt + 27 * SECOND_MS - now(), found ? 12 * SECOND_MS : Infinity);
   // Without `failureMs: 0`, this call would be answered by the first one's failure.
-  const limits = { timeLimitMs: 27 * SECOND_MS, patienceMs: 12 * SECOND_MS, failureMs: 0 };
+  const limits = { timeLimitMs: 27 * SECOND_MS, patienceMs, failureMs: 0 };
   return ask(settings.addresses.anyRadioBrowser, limits).catch(() => usual);
 }
