@@ -1,7 +1,7 @@
 import * as v from 'valibot';
-import { type GeocodeAnswer, parseBias } from '../../contract/places.ts';
+import { type GeocodeAnswer, isValidPoint, parseBias } from '../../contract/places.ts';
 import { HttpError } from '../http/httpError.ts';
-import { readPoint, readSearchText } from '../http/query.ts';
+import { readSearchText } from '../http/query.ts';
 import { busyPause } from '../upstream/refusals.ts';
 import { MINUTE_MS } from '../upstream/upstream.ts';
 import { UpstreamError } from '../upstream/upstreamError.ts';
@@ -60,10 +60,11 @@ export const googleGeocoding: Feed = (services) => {
 
 /** In Google's own words. */
 function readQuestion(asked: URLSearchParams): Record<string, string> {
-  const [lat, lon] = asked.get('latlng')?.split(',') ?? [];
-  if (lat) {
-    const point = readPoint(new URLSearchParams({ lat, lon: lon ?? '' }));
-    return { latlng: `${point.lat},${point.lon}` };
+  const latlng = asked.get('latlng');
+  if (latlng) {
+    const [lat, lon] = latlng.split(',').map(Number.parseFloat);
+    if (!isValidPoint(lat, lon)) throw new HttpError(400, '"latlng" must be a latitude and a longitude.');
+    return { latlng: `${lat},${lon}` };
   }
   const bounds = asked.get('bounds');
   return { address: readSearchText(asked, 'address'), ...(bounds && parseBias(bounds) && { bounds }) };
