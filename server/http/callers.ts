@@ -7,8 +7,8 @@ const LOCAL_NAMES = new Set(['localhost', '127.0.0.1', '[::1]']);
 /** Rejects unknown host names. This prevents DNS rebinding, where a foreign site points its name at this machine. */
 export function checkHost({ hostname }: URL, { allowedHosts, host }: Pick<Settings, 'allowedHosts' | 'host'>): void {
   if (LOCAL_NAMES.has(hostname) || allowedHosts.includes(hostname)) return;
-  // A foreign site can point only names at this machine. But 0.0.0.0, or 127.0.0.1 written as IPv6, would lead it here
-  // without knowing an address.
+  // A foreign site can point only names at this machine, and must know its address to call that. But 0.0.0.0, and 127.0.0.1
+  // written as IPv6, lead here from anywhere, and browsers don't say there which site asks, so `checkCaller` can't refuse it.
   const address = hostname.replace(/^\[|\]$/g, '');
   if (isOpenToOthers(host) && isIP(address) && address !== '0.0.0.0' && !address.startsWith('::')) return;
   throw new HttpError(403, 'This server does not answer under that name. ZLM_ALLOWED_HOSTS can add it.');
