@@ -3,7 +3,7 @@ import type { FeedServices } from './feeds/feed.ts';
 import { createCappedRecords, createRecords } from './files/records.ts';
 import type { Log } from './log.ts';
 import { OUTSIDE_ADDRESSES, type OutsideService, type OutsideServiceName } from './outsideAddresses.ts';
-import type { Settings } from './settings.ts';
+import { type Settings, userAgentOf } from './settings.ts';
 import { createUpstream } from './upstream/createUpstream.ts';
 import { createDiskCache } from './upstream/diskCache.ts';
 import { createPauseBook } from './upstream/pauseBook.ts';
@@ -36,7 +36,7 @@ export function createFeedServices(
       ...service,
       url: addresses[name as OutsideServiceName],
     })),
-    userAgent: `Zelmora/0.1 (${contact ? `+${contact}` : 'personal server'})`,
+    userAgent: userAgentOf(contact ? `+${contact}` : 'personal server'),
     disk: createDiskCache({ folder: join(cacheFolder, 'answers'), onWriteFailure }),
     pauseBook: createPauseBook(join(cacheFolder, 'pauses.json')),
     fetchImpl,

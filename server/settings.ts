@@ -32,6 +32,9 @@ export interface Settings {
   option(name: string): string | undefined;
 }
 
+/** The User-Agent for outside services. `owner` says who runs this server. */
+export const userAgentOf = (owner: string) => `Zelmora/0.1 (${owner})`;
+
 export function readSettings(env: Readonly<Record<string, string | undefined>>, envFile: string): Settings {
   const saved = readEnvFile(envFile);
   const option = (name: string) => env[name]?.trim() ?? saved[name]?.trim();

@@ -4,6 +4,7 @@ import { isTransitVehicleExpired, isValidTransitVehicleId } from '../../../contr
 import { TRANSIT_FEEDS, type TransitFeed, transitFeedById } from '../../../contract/transitFeeds.ts';
 import { answerError, HttpError } from '../../http/httpError.ts';
 import { packedResponse, packJson } from '../../http/packedJson.ts';
+import { userAgentOf } from '../../settings.ts';
 import { SECOND_MS, STALE_MS } from '../../upstream/upstream.ts';
 import { UpstreamError } from '../../upstream/upstreamError.ts';
 import type { Feed, FeedServices } from '../feed.ts';
@@ -25,7 +26,7 @@ export const transit: Feed = ({ settings, upstream, records, now }) => {
   async function headersFor(feed: TransitFeed) {
     if (feed.id !== 'ovapi-nl' || settings.contact) return feed.headers;
     ownName ??= findOwnName(records);
-    return { 'user-agent': `Zelmora/0.1 (personal server ${await ownName})` };
+    return { 'user-agent': userAgentOf(`personal server ${await ownName}`) };
   }
 
   const getSnapshot = async (feed: TransitFeed) =>
