@@ -1,5 +1,6 @@
 /** The page reckons costs from these very names, so the server must mint its secrets for no others. */
 export const VOICE_MODELS = { standard: 'gpt-realtime-2.1', mini: 'gpt-realtime-2.1-mini' } as const;
+/** Billed by the minute, for which the page has one price for all models. */
 export const CAPTION_MODEL = 'gpt-transcribe';
 
 export type VoiceTier = keyof typeof VOICE_MODELS;
