@@ -5,6 +5,7 @@ import { root, setUp } from './setup.mjs';
 
 const dev = process.argv.includes('--dev');
 const world = process.argv.includes('--world');
+const parent = process.ppid;
 
 setUp();
 if (!dev) buildPage();
@@ -17,4 +18,6 @@ const server = spawn(process.execPath, ['--import', 'tsx', program, ...(dev ? ['
 // SIGHUP comes when the terminal window is closed.
 const endings = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 for (const signal of endings) process.on(signal, (received) => server.kill(received));
+// `kill` on npm ends only npm and its shell, and this program then gets another parent. On Windows it never does.
+if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parent || server.kill(), 1000);
 server.on('exit', (code, signal) => process.exit(code ?? (endings.includes(String(signal)) ? 0 : 1)));
