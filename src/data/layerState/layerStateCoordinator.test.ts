@@ -239,6 +239,9 @@ describe('a shared follow', () => {
       appear: () => {
         follows = 'abc123';
       },
+      putAside: () => {
+        follows = null;
+      },
       pass: async (ms: number) => {
         for (let passed = 0; passed < ms; passed += 1000) {
           nowMs += 1000;
@@ -264,6 +267,9 @@ describe('a shared follow', () => {
     }
     await page.pass(100_000);
     expect(page.classifications()).toEqual(expected);
+    // Once it has begun it is the user's own: in a context mode, which puts it aside, a search must not end it.
+    page.putAside();
+    page.coordinator.cancelPendingShareTracking(undefined, { clearSelection: true });
     expect(page.followed()).toBe(kept);
     expect(page.stored()).toBeUndefined();
     expect(vi.getTimerCount()).toBe(0);

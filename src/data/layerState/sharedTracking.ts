@@ -78,10 +78,17 @@ export function createSharedTracking({
   /** Raised by each attempt and each end of one. */
   let generation = 0;
   let watch: Watch | null = null;
+  /** The first look for the followed thing is over; only a watch may go on. */
+  let isSettled = false;
 
-  async function restore({ signal: callerSignal = null }: { signal?: AbortSignal | null } = {}) {
+  async function restore({ signal = null }: { signal?: AbortSignal | null } = {}): Promise<TrackingRestoreStatus> {
     const target = readTarget();
-    if (!target) return { status: 'skipped', reason: 'no-shared-target' } as const;
+    const status = target ? await seek(target, signal) : ({ status: 'skipped', reason: 'no-shared-target' } as const);
+    isSettled = true;
+    return status;
+  }
+
+  async function seek(target: ShareTrackingTarget, callerSignal: AbortSignal | null): Promise<TrackingRestoreStatus> {
     revoke('superseded-by-newer-restore');
     controller = new AbortController();
     const signal = joinSignals(controller.signal, callerSignal)!;
@@ -204,8 +211,9 @@ export function createSharedTracking({
 
   /** A follow that has begun ends with the move that takes the camera from it: not every search finds a place. */
   function cancel(reason: string, { clearSelection = false } = {}): boolean {
-    revoke(reason);
     const target = clearSelection ? readTarget() : null;
+    revoke(reason);
+    isSettled = true;
     return target !== null && !isFollowed(target) && clear(target);
   }
 
@@ -213,8 +221,9 @@ export function createSharedTracking({
     return String(dataManager.getLayerParams(layerId)?.[optionKey] ?? '') === String(targetId);
   }
 
+  /** Null once nothing is sought any more: what the state names from then on is the user's own choice. */
   function readTarget(): ShareTrackingTarget | null {
-    const state = readRestoredState();
+    const state = isSettled && !watch ? null : readRestoredState();
     for (const layer of FOLLOWED_LAYERS) {
       const targetId = state?.options[layer.optionOwner]?.[layer.optionKey];
       if (typeof targetId === 'string' || typeof targetId === 'number') return { ...layer, targetId };

@@ -146,10 +146,11 @@ export class ContextSession {
     const { layerId, origin, params, requestedParams } = change;
     const saved = this.#snapshot?.params.get(layerId);
     if (!saved) return;
-    const isMove = origin === 'tool' || origin === 'share-restore';
     const keys = Object.keys(requestedParams).filter((key) =>
       // The missions move the camera by themselves, and what was followed before them comes back.
-      isMove && requestedParams[key] === null ? mode !== 'space-missions' : isExplicitLayerStateOrigin(origin),
+      origin === 'tool' && requestedParams[key] === null
+        ? mode !== 'space-missions'
+        : isExplicitLayerStateOrigin(origin),
     );
     const changed = Object.fromEntries(keys.map((key) => [key, params[key]!]));
     this.#snapshot!.params.set(layerId, { ...saved, ...changed });
