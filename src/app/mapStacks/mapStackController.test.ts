@@ -1,10 +1,11 @@
 import { type Cesium3DTileset, Event, GeographicTilingScheme, type ImageryProvider } from '@cesium/engine';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { limitImageryRequests } from '../../engine/tileRequests.ts';
 import type { MapSource } from './mapSources.ts';
 import { MapStackController } from './mapStackController.ts';
 
+beforeEach(() => vi.stubGlobal('navigator', { onLine: true }));
 afterEach(() => vi.unstubAllGlobals());
 
 /** Google 3D, Esri, and an OSM that doesn't answer, over a globe that draws nothing. */
@@ -52,6 +53,10 @@ test('the wanted map outlives whatever stands in for it or borrows its place', a
   await keyRefused.controller.setStack('esri-imagery', { isChoice: false });
   expect(keyRefused.maps()).toEqual(['esri-imagery', 'photoreal']);
 
+  const silentServers = openMaps({ hasTiles: false });
+  await silentServers.controller.setStack('osm');
+  expect([silentServers.controller.getPhase(), silentServers.controller.getWantedId()]).toEqual(['missing', 'osm']);
+
   const { controller, maps } = openMaps();
   const hold = controller.acquireImageryComparison({ switchPolicy: 'esri' });
   await hold.ready;
@@ -63,7 +68,6 @@ test('the wanted map outlives whatever stands in for it or borrows its place', a
 });
 
 test('the 3D tiles that take over from two dead maps stay in sight', async () => {
-  vi.stubGlobal('navigator', { onLine: true });
   const { controller, esri, globe, maps } = openMaps();
   await controller.setStack('esri-imagery');
   for (let tile = 0; tile < 6; tile++) await esri.requestImage(tile, 0, 3)?.catch(() => {});

@@ -225,7 +225,8 @@ export class MapStackController {
 
     const status = await this.#tryStack(source, generation);
     if (generation !== this.#generation) return this.getState();
-    if (isChoice && status === 'ready') this.#wantedId = source.descriptor.id;
+    // Behind the built-in map it is tried again until it can be had.
+    if (isChoice && (status === 'ready' || this.#standsIn)) this.#wantedId = source.descriptor.id;
     this.#requestRender('map-stack');
     if (!silent) this.#publish(status);
     this.#switching = false;
