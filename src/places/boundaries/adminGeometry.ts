@@ -64,8 +64,10 @@ export function distanceToBoxKm([west, south, east, north]: Bbox, { lat, lon }: 
 }
 
 const MAINLAND_GAP_DEG = 3;
-/** The halves of Malaysia and the islands of Micronesia reach it; Alaska and French Guiana don't. */
-const MAIN_PART_SHARE = 0.25;
+/** Both halves of Malaysia reach it; Alaska and French Guiana don't. */
+const MAIN_PART_SHARE = 0.5;
+/** Kiribati and Micronesia have no larger island: all of them are the country. */
+const MIN_MAINLAND_KM2 = 1_500;
 
 /** The box of the largest parts and of the parts near them, without far islands and overseas lands. */
 export function mainlandBox(polygons: AdminGeometry['polygons']): Bbox {
@@ -75,6 +77,7 @@ export function mainlandBox(polygons: AdminGeometry['polygons']): Bbox {
   const [largest = { ring: [], areaKm2: 0 }] = parts;
   let [west, south, east, north] = boxOfRings([largest.ring]);
   const middle = (west + east) / 2;
+  const mainPartKm2 = largest.areaKm2 < MIN_MAINLAND_KM2 ? 0 : MAIN_PART_SHARE * largest.areaKm2;
   const others = new Set(parts.slice(1));
   let count: number;
   // A part that joins may bring a larger one near, as the Moluccas do with Papua.
@@ -83,7 +86,7 @@ export function mainlandBox(polygons: AdminGeometry['polygons']): Bbox {
     for (const part of others) {
       const [w, s, e, n] = boxOfRings([part.ring], middle);
       const isNear = Math.max(w - east, west - e, s - north, south - n) <= MAINLAND_GAP_DEG;
-      if (!isNear && part.areaKm2 < MAIN_PART_SHARE * largest.areaKm2) continue;
+      if (!isNear && part.areaKm2 < mainPartKm2) continue;
       [west, south, east, north] = [Math.min(west, w), Math.min(south, s), Math.max(east, e), Math.max(north, n)];
       others.delete(part);
     }
