@@ -108,5 +108,8 @@ export async function boxFromPacks(
       : // Scotland and Puerto Rico are among the countries.
         ((await packs.boundaryContainingPoint([name, query], lat, lng, scope)) ??
         (await packs.boundaryContainingPoint([name, query], lat, lng, 'country')));
-  return boundary && box(mainlandBox(boundary.polygons));
+  const mainland = boundary && box(mainlandBox(boundary.polygons));
+  // The geocoder may know the one island of Saint Helena that was meant. The packs have all four, 3,600 km apart.
+  const spanKm = (shown: PlaceBox | null) => viewportMetrics(shown)?.spanKm ?? Infinity;
+  return scope === 'country' && spanKm(viewport) < spanKm(mainland) ? viewport : mainland;
 }

@@ -64,6 +64,7 @@ test.each([
   ['Malaysia', 4.6, 102.3, placeBox(-5.1, 105.3, 9.9, 120.4), [97, 122]],
   ['Micronesia', 6.9, 158.2, placeBox(0.8, 137.2, 10.3, 163.2), [135, 166]],
   ['Kiribati', 0.3, 173.8, placeBox(-11.7, -180, 4.9, 180), [168, -148]],
+  ['Saint Helena', -16, -5.7, placeBox(-16.1, -5.8, -15.9, -5.6), [-6, -6]],
   ['Indonesia', -2.5, 118, placeBox(-11.2, 94.8, 6.2, 141), [89, 146]],
   ['Hawaii', 19.6, -155.4, placeBox(18.9, -178.4, 28.5, -154.8), [-161, -154], 'administrative_area_level_1'],
   ['Scotland', 56.8, -4.1, placeBox(54.6, -13.7, 60.9, -0.7), [-12, 3], 'administrative_area_level_1'],
