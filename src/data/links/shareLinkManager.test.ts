@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { ShareLinkManager } from './shareLinkManager.ts';
 
-test('a camera that never rests keeps no change out of the address', async () => {
+test('a view that never rests keeps no change out of the address', async () => {
   vi.useFakeTimers();
   const replaceState = vi.fn();
   vi.stubGlobal('window', new EventTarget());
@@ -17,6 +17,7 @@ test('a camera that never rests keeps no change out of the address', async () =>
   for (let report = 0; report < 10; report++) {
     await vi.advanceTimersByTimeAsync(100);
     changed.raiseEvent();
+    links.onStyleChange('noir');
   }
   expect(replaceState).toHaveBeenCalledWith(undefined, '', expect.stringContaining('map=osm'));
   links.destroy();

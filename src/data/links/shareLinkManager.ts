@@ -6,6 +6,7 @@ import { governorRequestRender } from '../../app/renderGovernor.ts';
 import { type CameraPose, engineViewOf } from '../../engine/cameraPose.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { listenToScene } from '../../engine/sceneEvents.ts';
+import { debounced } from '../../lib/debounced.ts';
 import { Lifetime } from '../../lib/lifetime.ts';
 import { readLinkedPose } from '../../overlay/camera/takeCamera.ts';
 import { normalizeLabelStrategy } from '../../overlay/labels/labelQuotas.ts';
@@ -124,7 +125,7 @@ export class ShareLinkManager {
   #readLayerState: (() => LayerState | null) | null = null;
   #readPanelState: (() => PanelState | null) | null = null;
   #readStyleParams: ((styleId: string) => StyleParams | null) | null = null;
-  #timer: ReturnType<typeof setTimeout> | undefined;
+  readonly #updateSoon = debounced(this.#lifetime, SHARE_HASH_DEBOUNCE_MS, () => this.#updateHash());
   #restorePending = false;
   readonly #authority: RestoreAuthority = { visual: 0, map: 0, panels: new Map() };
   #flight: CameraFlight | null = null;
@@ -134,8 +135,7 @@ export class ShareLinkManager {
     this.#options = options;
     const { changed, moveEnd } = viewer.camera;
     this.#lifetime.listen(window, 'hashchange', ({ newURL }) => this.#openLink(newURL));
-    // A steadily moving camera reports too often to wait for its rest.
-    this.#lifetime.add(listenToScene(changed, 'Share link', () => this.#timer ?? this.#scheduleUpdate()));
+    this.#lifetime.add(listenToScene(changed, 'Share link', this.#updateSoon));
     // The engine reports only large steps as changes, so the end of a move tells of the small ones: half a second late.
     this.#lifetime.add(listenToScene(moveEnd, 'Share link', () => this.#updateHash()));
   }
@@ -192,7 +192,7 @@ export class ShareLinkManager {
   completeInitialRestore(): void {
     if (!this.#restorePending) return;
     this.#restorePending = false;
-    this.#scheduleUpdate();
+    this.#updateSoon();
   }
 
   /** The user changed something that a waiting shared view would set, and keeps it. */
@@ -224,17 +224,17 @@ export class ShareLinkManager {
   }
 
   onLayerStateChange(): void {
-    this.#scheduleUpdate();
+    this.#updateSoon();
   }
 
   onPanelStateChange(panelId: string | null = null): void {
     if (panelId) this.claimRestoreLane('panel', panelId);
-    this.#scheduleUpdate();
+    this.#updateSoon();
   }
 
   onStyleChange(style: string): void {
     this.#settings = { ...this.#settings, style };
-    this.#scheduleUpdate();
+    this.#updateSoon();
   }
 
   onToggleChange(bloom: boolean, sharpen: boolean, published: PublishedSettings = {}): void {
@@ -251,7 +251,7 @@ export class ShareLinkManager {
       scopeFeatherPct: roundWithin(settings.scopeFeatherPct, 0, 100),
       scopeTerminusPct: clampScopeTerminusPct(settings.scopeTerminusPct),
     };
-    this.#scheduleUpdate();
+    this.#updateSoon();
   }
 
   /** Puts a link to the present view on the clipboard, marked with the time; false when that failed. */
@@ -270,7 +270,6 @@ export class ShareLinkManager {
   destroy(): void {
     if (this.#lifetime.destroyed) return;
     this.#lifetime.destroy();
-    clearTimeout(this.#timer);
     const flight = this.#flight;
     flight?.settle('destroyed');
     if (flight?.ticket.isCurrent()) this.#options.cancelOwnedNavigation?.();
@@ -285,15 +284,7 @@ export class ShareLinkManager {
     location.reload();
   }
 
-  #scheduleUpdate(): void {
-    if (this.#lifetime.destroyed || this.#restorePending) return;
-    clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.#updateHash(), SHARE_HASH_DEBOUNCE_MS);
-  }
-
   #updateHash(): void {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
     const params = this.#restorePending ? null : this.#buildHashParams();
     if (!params) return;
     history.replaceState(history.state, '', withHash(location.href, params));
