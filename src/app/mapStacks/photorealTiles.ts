@@ -1,5 +1,5 @@
 import type * as CesiumEngine from '@cesium/engine';
-import type { Cesium3DTileset, RequestErrorEvent, Resource } from '@cesium/engine';
+import type { Cesium3DTileset, Resource } from '@cesium/engine';
 import { answerWithin } from './answerWithin.ts';
 import { keepSession } from './tilesSession.ts';
 import type { TilesTokenClient } from './tilesTokens.ts';
@@ -77,9 +77,12 @@ async function loadGoogleTilesWithToken(engine: TilesEngine, tokens: TilesTokenC
   const root = createRoot(engine, {
     headers,
     async retryCallback(resource, error) {
-      const isRenewed = await renewToken(tokens, resource, error);
-      if (isRenewed) Object.assign(headers, resource!.headers);
-      return isRenewed;
+      if (error?.statusCode !== 401 && error?.statusCode !== 403) return false;
+      const refused = String(resource?.headers.Authorization).replace(/^Bearer /, '');
+      const renewed = await tokens.token({ replacing: refused });
+      if (!renewed || renewed === refused) return false;
+      headers.Authorization = `Bearer ${renewed}`;
+      return true;
     },
   });
   return engine.Cesium3DTileset.fromUrl(keepSession(root, headers), TILESET_OPTIONS);
@@ -93,16 +96,6 @@ function createRoot(engine: TilesEngine, options: Omit<Resource.ConstructorOptio
     url: `${engine.GoogleMaps.mapTilesApiEndpoint}v1/3dtiles/root.json`,
     ...options,
   });
-}
-
-async function renewToken(tokens: TilesTokenClient, resource?: Resource, error?: RequestErrorEvent): Promise<boolean> {
-  if (!resource || (error?.statusCode !== 401 && error?.statusCode !== 403)) return false;
-  const headers = resource.headers as Record<string, string>;
-  const refused = String(headers.Authorization ?? '').replace(/^Bearer /, '');
-  const token = await tokens.token({ replacing: refused });
-  if (!token || token === refused) return false;
-  headers.Authorization = `Bearer ${token}`;
-  return true;
 }
 
 async function loadGoogleTilesViaIon(

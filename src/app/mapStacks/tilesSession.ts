@@ -9,7 +9,8 @@ const ROOT_PAUSE_MS = 3_000;
 
 /**
  * The addresses of Google's tiles carry a session that ends some hours after their root was asked for. A tile that is
- * refused then asks for the root again, and it and all later ones carry the new session. `headers` may change as well.
+ * refused then asks for the root again, and it and all later ones carry the new session. They also carry the `headers`
+ * as these are by then: the root's own `retryCallback` may renew them.
  */
 export function keepSession(root: Resource, headers?: Record<string, string>): Resource {
   const { clone, retryCallback } = root;
@@ -50,17 +51,17 @@ export function keepSession(root: Resource, headers?: Record<string, string>): R
       });
       await renewal;
     }
-    if (!session || session === refused) return false;
-    update(resource);
-    return true;
+    return session !== undefined && session !== refused;
   }
 
   root.retryAttempts = 1;
   root.retryCallback = async (resource: Resource, error: RequestErrorEvent) => {
     const isRenewed = (await takeNewSession(resource, error)) || (await retryCallback?.(resource, error)) === true;
+    if (!isRenewed) return false;
+    update(resource);
     // In the queue again, it might find no free connection. The engine would take that for a broken tile.
-    if (isRenewed) Object.assign(resource.request, { throttle: false, throttleByServer: false });
-    return isRenewed;
+    Object.assign(resource.request, { throttle: false, throttleByServer: false });
+    return true;
   };
   return updateCopies(root, update);
 }
