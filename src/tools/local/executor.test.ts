@@ -1,7 +1,8 @@
 import { Cartesian3 } from '@cesium/engine';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { setNavigationPolicy } from '../../app/navigation.ts';
-import type { DataLayer } from '../../data/dataLayer.ts';
+import type { DataLayer, LayerParams } from '../../data/dataLayer.ts';
+import { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import type { ToolCatalog } from '../runtime/toolCatalog.ts';
@@ -69,6 +70,19 @@ test.each([
     },
   });
   expect(await run(tool, args)).toMatchObject({ ok: false, error: expect.stringMatching(/exit cockpit/i) });
+});
+
+test('a follow that never began doesn’t take the camera back from a traffic camera', async () => {
+  const params: LayerParams = { selectedSatTrackingId: 25544 };
+  const { run, dataManager } = setUp([
+    { id: 'satellites', getParams: () => params, setParams: (changes) => Boolean(Object.assign(params, changes)) },
+    { id: 'cctv', getUIState: () => ({}), focusNearest: () => 'austin-1', focusCamera: () => 'focused' },
+  ]);
+  const viewer = { camera: { cancelFlight() {}, lookAtTransform() {} } } as unknown as GlobeViewer;
+  onTestFinished(setNavigationPolicy(new NavigationCoordinator({ viewer, getDataManager: () => dataManager })));
+  await dataManager.setEnabled('cctv', true);
+  expect(await run('control_cctv', { action: 'nearest' })).toMatchObject({ ok: true });
+  expect(params.selectedSatTrackingId).toBeNull();
 });
 
 test('a feed that is down is not reported as an empty sky', async () => {

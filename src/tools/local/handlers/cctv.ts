@@ -11,7 +11,7 @@ const LAYER_ID = 'cctv';
 const FLIGHT_S = 1.8;
 
 export const handleControlCctv: ToolHandler = async (args, context) => {
-  const { dataManager } = context;
+  const { dataManager, viewer } = context;
   const action = wordOf(args.action);
   const layer = layerOf<CctvLayer>(dataManager, LAYER_ID);
   if (!layer) return refusal('CCTV layer unavailable');
@@ -30,9 +30,11 @@ export const handleControlCctv: ToolHandler = async (args, context) => {
     dataManager.setLayerParams(LAYER_ID, params, BY_VOICE);
     return { ok: true, ...cctvSnapshot(layer) };
   };
-  /** A place search that is still under way must not take the camera back. */
   const flyTo = (cameraId: string | null, cameraSelected: boolean) => {
-    if (cameraId) navigation.reserve('camera');
+    // A place search that is still under way must not take the camera back.
+    const ticket = cameraId ? navigation.reserve('camera') : null;
+    // Whatever is followed keeps the view, and the layer says so.
+    if (!viewer.trackedEntity) ticket?.claim();
     const result = cameraId ? layer.focusCamera(cameraId, cameraSelected ? FLIGHT_S : undefined) : null;
     return { ...cctvSnapshot(layer), ...cctvFocusOutcome(result, { cameraSelected }) };
   };
