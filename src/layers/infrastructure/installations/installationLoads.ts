@@ -48,6 +48,8 @@ export interface InstallationLoadsOptions {
   source: InstallationsSource;
   /** Null while the camera sees no ground. */
   getArea(): LoadArea | null;
+  /** No exact list is asked for then: each view on the way would need a query of its own. */
+  isCameraMoving?(): boolean;
   /** The records have changed, and should be drawn. */
   onRecords(): void;
   /** May hold a result back for a moment, until the ground under it is known. */
@@ -55,7 +57,13 @@ export interface InstallationLoadsOptions {
 }
 
 /** When the sites are loaded, what is kept of each answer, and when a failed load is tried again. */
-export function createInstallationLoads({ source, getArea, onRecords, prepare }: InstallationLoadsOptions) {
+export function createInstallationLoads({
+  source,
+  getArea,
+  isCameraMoving = () => false,
+  onRecords,
+  prepare,
+}: InstallationLoadsOptions) {
   const state: InstallationState = {
     records: [],
     status: 'idle',
@@ -103,10 +111,14 @@ export function createInstallationLoads({ source, getArea, onRecords, prepare }:
     Object.assign(state, { error: null, hasSearchFailed: false });
     try {
       let answer = await source.getMappedSites(box, { signal });
-      if (answer.saturated && !answer.tileSource) answer = await source.getMappedSites(box, { exact: true, signal });
-      const inView = ({ wide, records }: MappedSites) =>
+      const isCut = answer.saturated && !answer.tileSource;
+      const staysCut = isCut && !withSearch && isCameraMoving();
+      if (isCut && !staysCut) answer = await source.getMappedSites(box, { exact: true, signal });
+      const inView = ({ wide, records }: Pick<MappedSites, 'records' | 'wide'>) =>
         wide ? records : records.filter((record) => installationWithinViewport(record, box));
-      const mapped = inView(answer);
+      let mapped = inView(answer);
+      // The exact list of a moment ago may still have more of them.
+      if (staysCut && inView(state).length > mapped.length) mapped = state.records;
       const search = withSearch && (await source.searchNearby(searchCircleOf(box), { signal }).catch(() => null));
       const searched = search ? placeCandidates(search.places) : candidates.filter((place) => isInBox(place, box));
       const found = withoutMapped(searched, mapped);

@@ -25,10 +25,11 @@ function setUp(answer: (url: string) => Response) {
   const fetchImpl = vi.fn(async (url: unknown) => answer(String(url)));
   const fetchBounds = vi.fn(async () => ({ tiles: [], loadedTiles: [], partial: false, limited: false as const }));
   const source = createInstallationsSource({ fetchImpl, mapTiles: { fetchBounds }, loadNames: async () => names });
-  const view = { box: NEAR };
+  const view = { box: NEAR, isMoving: false };
   const loads = createInstallationLoads({
     source,
-    getArea: () => ({ ...view, coverage: { kind: 'viewport' } }),
+    getArea: () => ({ box: view.box, coverage: { kind: 'viewport' } }),
+    isCameraMoving: () => view.isMoving,
     onRecords() {},
   });
   const message = () => installationStatusMessage(loads.state, loads.state.records.length);
@@ -42,14 +43,14 @@ test('a wide view shows the largest name of each cell, on both sides of the date
   expect([records.map(({ name }) => name), namedInView, fetchImpl.mock.calls]).toEqual([['Fort w2', 'Fort w3'], 3, []]);
 });
 
-test('a close view asks again when the answer is full, drops bad rows, and keeps the names of the wide view', async () => {
+test('a close view at rest asks again when the answer is full, drops bad rows, and keeps the names of the wide view', async () => {
   const elements = [
     way(4, { military: 'Barracks' }),
     way(4, { landuse: 'military' }),
     way(6, { military: 'bunker' }),
     null,
   ];
-  const { loads, view, message } = setUp((url) =>
+  const { loads, view, fetchImpl, message } = setUp((url) =>
     Response.json(url.endsWith('exact=1') ? { elements } : { elements: [], saturated: true }),
   );
   view.box = { south: 50, west: 7.95, north: 61, east: 8.1 };
@@ -65,6 +66,11 @@ test('a close view asks again when the answer is full, drops bad rows, and keeps
   expect(loads.state.records[0]).toMatchObject({ namedArea: true, aliasIds: ['osm:military:w4'] });
   await loads.load();
   expect([loads.state.records[0]!.name, message()]).toEqual(['Fort w4', '2 mapped sites in view']);
+
+  view.isMoving = true;
+  fetchImpl.mockClear();
+  await loads.load();
+  expect([fetchImpl.mock.calls.length, message()]).toEqual([1, '2 mapped sites in view']);
 });
 
 test('a camera that never rests lets a load end, unless it has left the place or come closer', async () => {

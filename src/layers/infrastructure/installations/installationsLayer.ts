@@ -49,6 +49,7 @@ export function createInstallationsLayer({
   const loads = createInstallationLoads({
     source,
     getArea: () => on && loadArea(on.viewer, anchor),
+    isCameraMoving: () => isCameraMoving && !anchor,
     prepare: (records) =>
       Promise.race([groundFloor.resolveGroundFloorCellsBounded(groundPoints(records)), pause(GROUND_WAIT_MS)]),
     onRecords() {
@@ -70,6 +71,7 @@ export function createInstallationsLayer({
   /** Where the loads centre; it follows the subject in large steps. */
   let anchor: LatLon | null = null;
   let contextPosition: Cartesian3 | null = null;
+  let isCameraMoving = false;
   /** On the way to a site. The views in between may not hold it, and loading them would lose it. */
   let isFlyingToSite = false;
 
@@ -151,7 +153,13 @@ export function createInstallationsLayer({
     lifetime.add(loads.stop);
     claimCameraSensitivity(camera, ID, 0.01);
     lifetime.add(() => releaseCameraSensitivity(camera, ID));
-    for (const event of [camera.moveEnd, camera.changed]) lifetime.add(listenToScene(event, ID, followCamera));
+    for (const event of [camera.moveEnd, camera.changed]) {
+      const follow = () => {
+        isCameraMoving = event === camera.changed;
+        followCamera();
+      };
+      lifetime.add(listenToScene(event, ID, follow));
+    }
 
     for (const type of ['zlm:entity-selected', 'zlm:entity-selection-cleared']) {
       lifetime.listen(globalThis.window, type, () => followSelection(context.getSelectedEntityContext()));
@@ -175,7 +183,7 @@ export function createInstallationsLayer({
   function disable(): void {
     on?.lifetime.destroy();
     on = null;
-    [anchor, contextPosition] = [null, null];
+    [anchor, contextPosition, isCameraMoving] = [null, null, false];
     clearSelection();
     footprints.draw([]);
   }
