@@ -1,5 +1,5 @@
+import { wrapLongitude } from '../../../../contract/geo.ts';
 import { messageOf } from '../../../../contract/messageOf.ts';
-import { overlapOf } from '../../../../contract/weather.ts';
 import { isFeatureSourceUnavailable } from '../../../app/serverClient/featureOutcome.ts';
 import type { Bounds } from '../../../app/vectorTiles/tileMaths.ts';
 import type { LoadedArea } from '../../../data/loadedArea.ts';
@@ -118,7 +118,10 @@ export function createInstallationLoads({
         wide ? records : records.filter((record) => installationWithinViewport(record, box));
       let mapped = inView(answer);
       // The exact list of a moment ago may still have more of them.
-      if (staysCut && inView(state).length > mapped.length) mapped = state.records;
+      if (staysCut) {
+        const known = inView(state).filter(({ pointOnly }) => !pointOnly);
+        mapped = [...new Map([...known, ...mapped].map((site) => [site.id, site])).values()];
+      }
       const search = withSearch && (await source.searchNearby(searchCircleOf(box), { signal }).catch(() => null));
       const searched = search ? placeCandidates(search.places) : candidates.filter((place) => isInBox(place, box));
       const found = withoutMapped(searched, mapped);
@@ -199,9 +202,13 @@ export function createInstallationLoads({
 
 /** How much of a view lies in the box. */
 function shareIn(box: Bounds | null, view: Bounds): number {
-  const areaOf = ({ south, west, north, east }: Bounds) => (north - south) * (east - west);
-  const shared = box && overlapOf(box, view);
-  return shared ? areaOf(shared) / areaOf(view) : 0;
+  if (!box) return 0;
+  // Across the date line, east is less than west.
+  const widthOf = ({ west, east }: Bounds) => (east < west ? 360 : 0) + east - west;
+  const offset = wrapLongitude(view.west - box.west);
+  const width = Math.min(widthOf(box), offset + widthOf(view)) - Math.max(0, offset);
+  const height = Math.min(box.north, view.north) - Math.max(box.south, view.south);
+  return (Math.max(0, width) * Math.max(0, height)) / (widthOf(view) * (view.north - view.south));
 }
 
 export function installationStatusMessage(state: Readonly<InstallationState>, count: number, now = Date.now()): string {

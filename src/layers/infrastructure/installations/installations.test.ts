@@ -87,6 +87,15 @@ test('a camera that never rests lets a load end, unless it has left the place or
   expect(loads.follow('')).toBe(true);
 });
 
+test('the row stays calm while one load follows another, also across the date line', async () => {
+  const { loads, view } = setUp(() => Response.error());
+  view.box = { south: 40, west: 170, north: 60, east: -170 };
+  await loads.load();
+  view.box = { south: 40, west: 170.5, north: 60, east: -169.5 };
+  void loads.load();
+  expect(loads.state.status).toBe('ready');
+});
+
 test('a server without Overpass is asked once, and map tiles serve from then on', async () => {
   const { source, fetchImpl, fetchBounds } = setUp(() => Response.json({ retryable: false }, { status: 503 }));
   await source.getMappedSites(NEAR);

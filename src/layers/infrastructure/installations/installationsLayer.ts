@@ -153,13 +153,14 @@ export function createInstallationsLayer({
     lifetime.add(loads.stop);
     claimCameraSensitivity(camera, ID, 0.01);
     lifetime.add(() => releaseCameraSensitivity(camera, ID));
-    for (const event of [camera.moveEnd, camera.changed]) {
-      const follow = () => {
-        isCameraMoving = event === camera.changed;
-        followCamera();
-      };
-      lifetime.add(listenToScene(event, ID, follow));
+    for (const event of [camera.moveStart, camera.moveEnd]) {
+      lifetime.add(
+        listenToScene(event, ID, () => {
+          isCameraMoving = event === camera.moveStart;
+        }),
+      );
     }
+    for (const event of [camera.moveEnd, camera.changed]) lifetime.add(listenToScene(event, ID, followCamera));
 
     for (const type of ['zlm:entity-selected', 'zlm:entity-selection-cleared']) {
       lifetime.listen(globalThis.window, type, () => followSelection(context.getSelectedEntityContext()));
