@@ -163,7 +163,9 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
     if (isRemeshing) lifetime.timeout(() => scheduleIdle(remeshNextTile, REMESH.idleTimeoutMs), REMESH.tileGapMs);
   }
 
-  lifetime.add(onCameraSettled(viewer, CAMERA_DEBOUNCE_MS, refresh));
+  // On the way, tiles that have failed wait for their retry.
+  lifetime.add(onCameraSettled(viewer, CAMERA_DEBOUNCE_MS, () => error || refresh()));
+  lifetime.add(listenToScene(viewer.camera.moveEnd, 'mapillary-coverage', refresh));
   // The zoom depends on the height of the ground, which is only known once the terrain has loaded.
   lifetime.add(
     listenToScene(viewer.scene.globe.tileLoadProgressEvent, 'mapillary-coverage', (waiting: number) => {
