@@ -222,6 +222,26 @@ test('asks a failing tile server ever less often, until the roads come', async (
   expect(frame()).toMatchObject({ error: null, loading: false });
 });
 
+test('asks a failing tile server ever less often while the camera moves, too', async () => {
+  vi.useFakeTimers();
+  const { server, start, moveTo, frame } = setUp();
+  server.mapTiles = 500;
+  start();
+  let lon = LON;
+  async function requestsInHalfMinute() {
+    const before = server.mapRequests;
+    for (let tenths = 0; tenths < 300; tenths++) {
+      lon += 0.001;
+      moveTo(LAT, lon, 1_000);
+      frame();
+      await vi.advanceTimersByTimeAsync(100);
+    }
+    return server.mapRequests - before;
+  }
+  const first = await requestsInHalfMinute();
+  expect(await requestsInHalfMinute()).toBeLessThan(first / 2);
+});
+
 test('while the camera rests the flow is renewed, and after a failure asked for alone', async () => {
   vi.useFakeTimers();
   const { server, start, frame } = setUp();

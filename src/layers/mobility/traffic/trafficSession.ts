@@ -47,6 +47,7 @@ export class TrafficSession {
   /** Where the dots on the globe are. */
   #paintedBounds: ViewBounds | null = null;
   #retries = { key: '', count: 0 };
+  #retryAt = 0;
   #isPaused = false;
 
   constructor(viewer: GlobeViewer, options: TrafficSessionOptions) {
@@ -133,8 +134,12 @@ export class TrafficSession {
     const { lat, lon } = cameraNadir(camera);
     const bounds = viewBoundsOf(scene, this.#loadOptions.surfaces.viewHeightM(lat, lon));
     if (!bounds) return;
-    // On the way only new streets are worth a load, and none is worth ending another.
-    if (isMoving && this.load && (this.load.isFetching || boundsKey(bounds) === boundsKey(this.load.bounds))) return;
+    const isDown = isMoving && this.load !== null && hasFailed(this.load);
+    if (isMoving && this.load) {
+      // On the way only new streets are worth a load, and none is worth ending another. A failing service gets its pause.
+      const canWait = isDown ? Date.now() < this.#retryAt : boundsKey(bounds) === boundsKey(this.load.bounds);
+      if (this.load.isFetching || canWait) return;
+    }
     const altitudeM = camera.positionCartographic.height;
     if (this.load && !lacksRoads(this.load) && isSameView(bounds, this.load.bounds)) {
       if (!this.load.isFetching && Math.abs(altitudeM - this.painter.altitudeM) > 100) {
@@ -142,7 +147,7 @@ export class TrafficSession {
       }
       return;
     }
-    if (this.#retries.key !== boundsKey(bounds)) this.#retries = { key: boundsKey(bounds), count: 0 };
+    if (!isDown && this.#retries.key !== boundsKey(bounds)) this.#retries = { key: boundsKey(bounds), count: 0 };
     // Should the new city fail to load, the row must not count the dots of the last one.
     if (this.#paintedBounds && !overlapOf(this.#paintedBounds, bounds)) this.painter.clear();
     this.#startLoad(bounds);
@@ -164,9 +169,12 @@ export class TrafficSession {
     if (!lacksRoads(load)) {
       this.#retries.count = 0;
       this.#renewFlowLater(load);
-    } else if (load.isRetryable) {
+    } else {
       const flowPauseMs = load.roadSource === 'tomtom' ? load.flow.retryAfterMs : 0;
-      const pauseMs = Math.max(flowPauseMs, retryPauseMs(this.#retries.count++));
+      const pauseMs = load.isRetryable
+        ? Math.max(flowPauseMs, retryPauseMs(this.#retries.count++))
+        : Number.POSITIVE_INFINITY;
+      this.#retryAt = Date.now() + pauseMs;
       if (pauseMs < Number.POSITIVE_INFINITY) this.#onCameraChanged(pauseMs);
     }
   }
@@ -187,4 +195,5 @@ export class TrafficSession {
 }
 
 const retryPauseMs = (failures: number) => Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** failures);
+const hasFailed = (load: RoadLoad) => Boolean(load.roadError || load.detailError || load.roadWarning);
 const lacksRoads = ({ isFetching, isShown, partial }: RoadLoad) => !isFetching && (!isShown || partial);
