@@ -78,9 +78,9 @@ export function createTileSet(
   }
 
   return {
-    async getMetadata(signal?: AbortSignal | null): Promise<TileSetMetadata> {
+    async getMetadata(signal?: AbortSignal | null, maxAgeMs = ttlMs): Promise<TileSetMetadata> {
       signal?.throwIfAborted();
-      if (metadata && now() - learntAt < ttlMs) return metadata;
+      if (metadata && now() - learntAt < maxAgeMs) return metadata;
       if (failure && now() < failure.until) throw failure.error;
       return lookUp.join('metadata', signal, load);
     },

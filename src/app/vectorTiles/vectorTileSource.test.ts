@@ -181,6 +181,19 @@ test('finds the tiles again after the set was rebuilt under another address', as
   expect((await source.fetchBounds(row(2), { zoom: 12 })).tiles).toHaveLength(2);
 });
 
+test('takes a missing tile for an empty one, unless the set has moved', async () => {
+  const { asked, clock, server, source } = setUp(
+    (address) => new Response(null, { status: address.includes('/v1/') ? 404 : 200 }),
+    { missingIsEmpty: true },
+  );
+  expect(await source.fetchBounds(row(2), { zoom: 12 })).toMatchObject({ partial: false });
+  expect(asked).toHaveLength(3);
+  clock.now = 60_000;
+  server.tileSet = () => Response.json({ tiles: [TEMPLATE.replace('v1', 'v2')] });
+  await source.fetchBounds(row(1), { zoom: 11 });
+  expect(asked.at(-1)).toBe('https://tiles.test/v2/11/500/500.pbf');
+});
+
 test('takes tiles of the own server by a relative address', async () => {
   const { asked, source } = setUp(undefined, {
     tileJsonUrl: undefined,

@@ -8,6 +8,8 @@ import { createTileSet, type TileSetMetadata, type TileSetOptions } from './tile
 const MAX_ZOOM = 14;
 /** What a decoded tile takes of memory, for each byte that was sent. */
 const DECODED_PER_BYTE = 4;
+/** A tile may be missing because the whole set has moved. Only a description no older than this tells. */
+const MISSING_CHECK_MS = 60_000;
 
 export interface VectorTileSourceOptions<Value> extends TileSetOptions {
   decode(bytes: Uint8Array<ArrayBuffer>, z: number, x: number, y: number): Value;
@@ -90,22 +92,27 @@ export function createVectorTileSource<Value>({
     return known.value;
   }
 
-  async function load(key: string, template: string, { z, x, y }: Tile, signal: AbortSignal): Promise<Value> {
+  async function load(key: string, template: string, tile: Tile, signal: AbortSignal): Promise<Value> {
     const freeSlot = await takeSlot(signal);
     try {
       tilesFetched += 1;
-      const address = template.replace('{z}', `${z}`).replace('{x}', `${x}`).replace('{y}', `${y}`);
-      const bytes = await request(address, signal, (response, ended) =>
-        readBoundedBody(response, maxResponseBytes, ended),
-      ).catch((error: unknown) => {
-        if (missingIsEmpty && isGone(error)) return new Uint8Array();
-        throw error;
-      });
-      const value = decode(bytes, z, x, y);
+      const bytes = await fetchTile(template, tile, signal);
+      const value = decode(bytes, tile.z, tile.x, tile.y);
       if (!signal.aborted) remember(key, { value, at: now(), size: bytes.byteLength * DECODED_PER_BYTE });
       return value;
     } finally {
       freeSlot();
+    }
+  }
+
+  async function fetchTile(template: string, tile: Tile, signal: AbortSignal): Promise<Uint8Array<ArrayBuffer>> {
+    const address = template.replace('{z}', `${tile.z}`).replace('{x}', `${tile.x}`).replace('{y}', `${tile.y}`);
+    try {
+      return await request(address, signal, (response, ended) => readBoundedBody(response, maxResponseBytes, ended));
+    } catch (error) {
+      if (!missingIsEmpty || !isGone(error)) throw error;
+      const current = await tileSet.getMetadata(signal, MISSING_CHECK_MS);
+      return current.template === template ? new Uint8Array() : fetchTile(current.template, tile, signal);
     }
   }
 

@@ -11,6 +11,7 @@ const ALPR_DETAIL_ZOOMS = [12, 11, 10, 9];
 const ALPR_MAX_TILES = 16;
 const ALPR_RECORD_CAP = 6000;
 const ALPR_POSITION_CACHE_SIZE = 20_000;
+/** They are rebuilt each hour. */
 const TILE_LIFETIME_MS = 3_600_000;
 
 /** Outside its window a tile set isn't even asked for its bounds. */
@@ -67,7 +68,6 @@ export function createAlprSource({
         decode: decodeAlprTile,
         fetchImpl: tileFetchImpl,
         maxTiles: ALPR_MAX_TILES,
-        // Each hour's tiles have an address of their own.
         ttlMs: TILE_LIFETIME_MS,
         missingIsEmpty: true,
       }),
