@@ -33,14 +33,13 @@ export function findEntity(dataManager: DataManager, target: ToolArgs): FoundEnt
 
   // The item may come from a query that read every record, so none is left out here.
   const rows = attempt(() => layerOf(dataManager, layerId)?.getAnalystRecords?.(2 ** 31)) ?? [];
-  const matches = (rows as LayerRecord[]).filter(
-    (row) => textOf(row.icao24 ?? row.mmsi ?? row.noradId ?? row.id) === id,
-  );
+  const isThere = ({ lat, lon }: LayerRecord) => isSameDegree(lat, target.lat) && isSameDegree(lon, target.lon);
+  // Each refresh numbers the fires anew.
+  const isMeant = (row: LayerRecord) =>
+    layerId === 'local-firms' ? isThere(row) : textOf(row.icao24 ?? row.mmsi ?? row.noradId ?? row.id) === id;
+  const matches = (rows as LayerRecord[]).filter(isMeant);
   // Bike stations of different cities share ids, and the other city's may be the one that is loaded now.
-  const row =
-    matches.length === 1 && layerId !== 'bikeshare'
-      ? matches[0]
-      : matches.find(({ lat, lon }) => isSameDegree(lat, target.lat) && isSameDegree(lon, target.lon));
+  const row = matches.length === 1 && layerId !== 'bikeshare' ? matches[0] : matches.find(isThere);
   const rowAt = pointOf(row?.lat, row?.lon);
   return rowAt ? { ...rowAt, row } : null;
 }

@@ -5,6 +5,7 @@ import type { DataLayer, LayerParams } from '../../data/dataLayer.ts';
 import { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import { DataManager } from '../../data/manager/dataManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { flyToLandmark } from '../../places/flights/landmarkFlight.ts';
 import type { ToolCatalog } from '../runtime/toolCatalog.ts';
 import { createVoiceToolExecutor, type ExecutorOptions } from './executor.ts';
 import { createToolRunner } from './toolRunner.ts';
@@ -110,6 +111,19 @@ test('"fire" means a ship when the call names the ships', async () => {
     kind: 'vessel',
   });
   expect(await run('track_entity', { query: 'fire' })).toMatchObject({ error: 'The FIRMS fires layer is not enabled' });
+});
+
+test('flies to a listed fire, though a refresh has given its number to another one', async () => {
+  vi.mocked(flyToLandmark).mockReturnValue({} as ReturnType<typeof flyToLandmark>);
+  const fires = [
+    { id: 'FIRE-00000', lat: 3, lon: 4 },
+    { id: 'FIRE-00001', lat: 1.00004, lon: 2 },
+  ];
+  const layer = { id: 'local-firms', getAnalystRecords: () => fires };
+  const { run, dataManager } = setUp([layer], { controls: { namePlace() {} } });
+  await dataManager.setEnabled('local-firms', true);
+  const entity = { layerId: 'local-firms', id: 'FIRE-00000', lat: 1, lon: 2 };
+  expect(await run('fly_to_location', { entity })).toMatchObject({ ok: true, latitude: 1.00004 });
 });
 
 test('a radio request whose conversation ends during the place search switches nothing on', async () => {

@@ -39,7 +39,7 @@ test('cells become single fires on the way down; a selection outlasts a snapshot
   entriesOf('firms')[0]!.activate!();
   await update();
   expect(titles()).toEqual(['FIRE · 120 MW']);
-  expect(layer.getAnalystRecords(1)[0]!.id).toBe(layer.getSelectedInfo()!.id);
+  expect(layer.getAnalystRecords(1)[0]!.id).toBe(layer.getDetectableObjects()[0]!.id);
 
   fires = [];
   await update();

@@ -137,12 +137,10 @@ export function createFirmsLayer({ source, now = () => Date.now(), ...services }
 
 const callsign = ({ index }: FireDetection) => `FIRE-${String(index).padStart(5, '0')}`;
 
-function mapAnalystRecord(fire: FireDetection): AnalystRecord<'local-firms'> & { label: string } {
+function mapAnalystRecord(fire: FireDetection): AnalystRecord<'local-firms'> {
   const { lat, lon, frp, confidence, satellite, sensor, acqMs } = fire;
   return {
-    // Its number is another one's after the next refresh.
-    id: fireKey(fire),
-    label: callsign(fire),
+    id: callsign(fire),
     lat,
     lon,
     frp,
