@@ -8,7 +8,7 @@ import { transitArea } from './transitAreas.ts';
 import { TransitSession, type TransitSessionOptions } from './transitSession.ts';
 import { TRANSIT_SOURCE } from './transitStats.ts';
 import { describeVehicle, transitAnalystRecord } from './transitTexts.ts';
-import { REAL_CLOCKS } from './transitVehicle.ts';
+import { createClocks } from './transitVehicle.ts';
 
 export type TransitLayerOptions = Omit<TransitSessionOptions, 'clocks' | 'onStatus'>;
 
@@ -46,7 +46,7 @@ export function createTransitLayer(options: TransitLayerOptions) {
       disable();
       session = new TransitSession(viewer, {
         ...options,
-        clocks: REAL_CLOCKS,
+        clocks: createClocks(),
         onStatus: () => dataManager?.refreshLayerStats(),
       });
       session.setStyle(style);

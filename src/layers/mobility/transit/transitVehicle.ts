@@ -18,11 +18,10 @@ export interface Clocks {
   leadMs: number;
 }
 
-export const REAL_CLOCKS: Clocks = {
-  wall: () => Date.now() - REAL_CLOCKS.leadMs,
-  mono: () => performance.now(),
-  leadMs: 0,
-};
+export function createClocks(): Clocks {
+  const clocks = { wall: () => Date.now() - clocks.leadMs, mono: () => performance.now(), leadMs: 0 };
+  return clocks;
+}
 
 /** All that is known of one vehicle, apart from how it is drawn. */
 export class TransitVehicle {
