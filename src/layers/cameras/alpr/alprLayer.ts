@@ -43,9 +43,9 @@ export function createAlprLayer({ source, ...services }: { source: AlprSource } 
       const watching = new Lifetime();
       shown = { viewer, presentation: new AlprPresentation(viewer, source, services), watching };
       const { moveEnd, changed } = viewer.camera;
-      watching.add(listenToScene(moveEnd, ALPR_LAYER_ID, () => query.onViewSettled()));
+      watching.add(listenToScene(moveEnd, ALPR_LAYER_ID, () => query.onViewChanged()));
       // A camera that follows something never rests. While a retry waits, moving on asks nobody.
-      const keepUp = debounced(watching, KEEP_UP_MS, () => query.retryAt > 0 || query.onViewSettled());
+      const keepUp = debounced(watching, KEEP_UP_MS, () => query.retryAt > 0 || query.onViewChanged());
       watching.add(listenToScene(changed, ALPR_LAYER_ID, keepUp));
     },
     update: async () => (shown ? query.run() : undefined),

@@ -23,7 +23,7 @@ export interface AlprQueryOptions {
   render(records: readonly AlprCamera[]): number;
 }
 
-/** Asks for the cameras of the view when it has settled, unless the last answer covers it. */
+/** Asks for the cameras of the view a moment after it has changed, unless the last answer covers it. */
 export class AlprQuery {
   status: AlprStatus = 'idle';
   error: string | null = null;
@@ -65,7 +65,7 @@ export class AlprQuery {
     return this.status === 'empty' && this.#answer?.noCoverage === true;
   }
 
-  onViewSettled(): void {
+  onViewChanged(): void {
     const box = this.#options.readBox();
     if (box && this.#isFresh(box)) void this.run();
     else this.#runIn(ALPR_QUERY_DEBOUNCE_MS);

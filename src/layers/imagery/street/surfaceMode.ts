@@ -1,6 +1,6 @@
 import type { MapStackController } from '../../../app/mapStacks/mapStackController.ts';
 import { cameraNadir } from '../../../engine/inDegrees.ts';
-import { onCameraSettled } from './geometry/cameraSettled.ts';
+import { onCameraMoved } from './geometry/cameraMoved.ts';
 import { groundHeightUnderCamera } from './geometry/view.ts';
 import type { SurfaceMode } from './streetProvider.ts';
 import type { StreetState } from './streetState.ts';
@@ -61,7 +61,7 @@ export function createSurfaceWatch(state: StreetState, on: { mapChange(): void; 
     sync(): void {
       stopWatching?.();
       const { viewer, enabled } = state;
-      stopWatching = viewer && enabled ? onCameraSettled(viewer, SURFACE_DEBOUNCE_MS, updateSurfaceMode) : undefined;
+      stopWatching = viewer && enabled ? onCameraMoved(viewer, SURFACE_DEBOUNCE_MS, updateSurfaceMode) : undefined;
       updateSurfaceMode();
     },
   };

@@ -6,7 +6,7 @@ import type { GlobeViewer } from '../../../../engine/globeViewer.ts';
 import { listenToScene } from '../../../../engine/sceneEvents.ts';
 import { Lifetime } from '../../../../lib/lifetime.ts';
 import { scheduleIdle } from '../../../../lib/scheduleIdle.ts';
-import { onCameraSettled } from '../geometry/cameraSettled.ts';
+import { onCameraMoved } from '../geometry/cameraMoved.ts';
 import type { StreetLevelProviderContext } from '../streetProvider.ts';
 import { CoverageTile, type TileStage } from './coverageTile.ts';
 import { type MapillarySource, MapillarySourceError } from './mapillarySource.ts';
@@ -37,6 +37,8 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
   const stage: TileStage = { viewer, context, selectedId, onDrawn: watchFrames };
   const tiles = new Map<string, CoverageTile>();
   const pending = new Map<string, AbortController>();
+  /** Since the last retry. */
+  const failed = new Set<string>();
   /** Of the zoom before, drawn until the new tiles are. */
   const stale: CoverageTile[] = [];
   const toRemesh = new Set<CoverageTile>();
@@ -53,7 +55,8 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
   let isRemeshing = false;
   let stopWatching: (() => void) | null = null;
 
-  function refresh(): void {
+  function refresh({ isOnTheWay = false } = {}): void {
+    if (!isOnTheWay) failed.clear();
     if (block || !isConfigured()) return;
     const list = wantedTiles(viewer, context.groundCaster);
     const wanted = new Map(list.map((tile) => [`${tile.z}/${tile.x}/${tile.y}`, tile]));
@@ -62,7 +65,8 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
     zoom = list[0]?.z;
     dropUnless((key) => wanted.has(key));
     for (const tile of tiles.values()) tile.followGround();
-    for (const [key, tile] of wanted) if (!tiles.has(key) && !pending.has(key)) void load(key, tile);
+    for (const [key, tile] of wanted)
+      if (!tiles.has(key) && !pending.has(key) && !failed.has(key)) void load(key, tile);
     watchFrames();
     context.notify();
   }
@@ -91,6 +95,7 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
       if (!block) error = null;
     } catch (failure) {
       if (request.signal.aborted) return;
+      failed.add(key);
       onFailure(failure);
     }
     pending.delete(key);
@@ -107,7 +112,7 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
       retryAfter(retryAfterSec * 1000);
     } else if (!block) {
       error = messageOf(failure) || 'Coverage tile failed';
-      retryAfter(RETRY_MS);
+      if (failed.size === 1) retryAfter(RETRY_MS); // later failures don't put it off
     }
   }
 
@@ -164,8 +169,8 @@ export function createMapillaryCoverage({ viewer, context, source, isConfigured,
   }
 
   // On the way, tiles that have failed wait for their retry.
-  lifetime.add(onCameraSettled(viewer, CAMERA_DEBOUNCE_MS, () => error || refresh()));
-  lifetime.add(listenToScene(viewer.camera.moveEnd, 'mapillary-coverage', refresh));
+  lifetime.add(onCameraMoved(viewer, CAMERA_DEBOUNCE_MS, () => refresh({ isOnTheWay: true })));
+  lifetime.add(listenToScene(viewer.camera.moveEnd, 'mapillary-coverage', () => refresh()));
   // The zoom depends on the height of the ground, which is only known once the terrain has loaded.
   lifetime.add(
     listenToScene(viewer.scene.globe.tileLoadProgressEvent, 'mapillary-coverage', (waiting: number) => {

@@ -3,8 +3,8 @@ import { listenToScene } from '../../../../engine/sceneEvents.ts';
 import { debounced } from '../../../../lib/debounced.ts';
 import { Lifetime } from '../../../../lib/lifetime.ts';
 
-/** Calls back when the camera has come to rest, and each second while it doesn't. Returns a function that unsubscribes. */
-export function onCameraSettled({ camera }: GlobeViewer, delayMs: number, callback: () => void): () => void {
+/** Calls back a moment after the camera has moved, and each second while it goes on. Returns a function that unsubscribes. */
+export function onCameraMoved({ camera }: GlobeViewer, delayMs: number, callback: () => void): () => void {
   const on = new Lifetime();
   const restart = debounced(on, delayMs, callback);
   for (const event of [camera.changed, camera.moveEnd]) on.add(listenToScene(event, 'street-level', restart));
