@@ -135,7 +135,6 @@ export class RealtimeVoiceController implements VoiceAdapter {
     if (this.lifetime.destroyed) return;
     const connection = this.diagnostics.connectionDiagnostics();
     this.diagnostics.debugLog('session.stop', { removeUi, preserveStatus, status: this.#status, connection });
-    this.toolCalls.abortTools();
     this.radio.stopHandoff({ preserveRadioPlayback });
     if (this.responses.phase === 'active') this.cost.markIncomplete();
     this.metrics.flush('stop');

@@ -92,13 +92,13 @@ test('a typed command cancels a running tool, whose failure is not spoken after 
   expect(card).toMatchObject({ busy: false, steps: [{ status: 'cancelled' }] });
 });
 
-test('two calls are answered once, though the screenshot of the first takes longer than the second', async () => {
-  const runner = async (action: string) => ({ ok: true, action, ...(action === 'get_entity_context' && LOCAL_VIEW) });
+test('two calls are answered once, from the last result, though the screenshot of the first takes long', async () => {
+  const runner = async (action: string) => ({ action, ok: action === 'get_entity_context', ...LOCAL_VIEW });
   const { hear, responseRequests } = await connected({ runner, captureMs: 500 });
-  await hear(created('r1'), ...called('r1', 'get_entity_context'), ...called('r1', 'set_hud'), done('r1'));
+  await hear(created('r1'), ...called('r1', 'get_entity_context'), ...called('r1', 'fly_to_location'), done('r1'));
   await vi.advanceTimersByTimeAsync(500);
   await hear(created('r2'), done('r2'));
-  expect(responseRequests()).toHaveLength(1);
+  expect(responseRequests()).toMatchObject([{ response: { instructions: expect.stringContaining('it failed') } }]);
 });
 
 test('a command typed while a screenshot for the older one is taken is answered alone', async () => {

@@ -66,7 +66,7 @@ export class RealtimeConversation {
 
     const responseId = responseIdOf(event);
     for (const call of extractFunctionCalls(event)) {
-      await toolCalls.handle(call, { responseId, hasPreamble: this.#speechResponseIds.has(responseId) });
+      toolCalls.handle({ ...call, responseId, hasPreamble: this.#speechResponseIds.has(responseId) });
     }
   }
 

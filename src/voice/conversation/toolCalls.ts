@@ -13,7 +13,7 @@ type Voice = VoiceParts<
   'connection' | 'responses' | 'narration' | 'radio' | 'viewport' | 'metrics' | 'diagnostics' | 'setStatus' | 'stop'
 >;
 
-interface CallOrigin {
+interface ModelCall extends FunctionCall {
   readonly responseId: string | null;
   /** The model spoke in the response that made the call. */
   readonly hasPreamble: boolean;
@@ -25,11 +25,10 @@ export class ToolCalls {
   readonly #runAction: RunAction;
   /** Kept until the session ends: on a busy page a call's second announcement can come late. */
   readonly #processedCalls = new Set<string>();
-  readonly #running = new Set<AbortController>();
-  /** Each call may need what the one before it did. These wait to be told whether they may still run. */
-  readonly #waiting: ((mayRun: boolean) => void)[] = [];
-  /** The user's turns whose calls have run and still send a screenshot; one entry for each call. */
-  readonly #finishing: number[] = [];
+  /** Each call may need what the one before it did. */
+  readonly #waiting: ModelCall[] = [];
+  /** Held until the call's screenshot is sent too: the next call may move the camera. */
+  #running: AbortController | null = null;
   #unnamedCalls = 0;
 
   constructor(voice: Voice, runAction: RunAction) {
@@ -38,57 +37,23 @@ export class ToolCalls {
   }
 
   get isBusy(): boolean {
-    return this.#running.size > 0 || this.#waiting.length > 0;
+    return this.#running !== null;
   }
 
-  async handle(call: FunctionCall, origin: CallOrigin): Promise<void> {
-    const { connection, responses, radio, viewport, diagnostics } = this.#voice;
-    const { name } = call;
+  handle(call: ModelCall): void {
     if (!this.#take(call)) return;
-    const mayRun = !this.isBusy || (await new Promise<boolean>((resolve) => this.#waiting.push(resolve)));
-    if (!mayRun || responses.superseded.has(origin.responseId)) {
-      if (mayRun) this.#startNext();
-      this.#sendToolOutput(call, { ok: false, action: name, superseded: true, error: SUPERSEDED });
-      diagnostics.debugLog('tool.call.skipped_superseded', { responseId: origin.responseId, skipped: [name] });
-      return;
-    }
-
-    const channel = connection.openChannel;
-    const { userTurns } = responses;
-    const args = parseToolArguments(call.arguments);
-    responses.pendingResponseInstructions = null; // the call that is done last asks for the follow-up
-    this.#voice.setStatus('executing', 'Running command');
-    const result = await this.#run(call, args, origin);
-    if (!connection.isOpen(channel)) return;
-    diagnostics.debugLog('tool.result', { name, callId: idOf(call), result });
-    const output = this.#sendToolOutput(call, result);
-    if (isRadioPlaybackStart(result) && !result.radioPlaybackRequested && !result.radioPlaybackSuppressed) {
-      return this.#voice.stop();
-    }
-
-    // After a newer command the model answers that one.
-    const isNewest = () => responses.userTurns === userTurns;
-    if (output && isNewest()) {
-      this.#finishing.push(userTurns);
-      await viewport
-        .sendVisualContextIfUseful(output)
-        .catch((error) => diagnostics.debugLog('viewport_context.failed', { error: messageOf(error) }));
-      this.#finishing.splice(this.#finishing.indexOf(userTurns), 1);
-      if (!connection.isOpen(channel) || this.isBusy || this.#finishing.includes(userTurns)) return;
-      if (isNewest()) {
-        responses.queueResponseCreate(toolFollowUpInstructions(radio.pendingRadioPlaybackResult ?? output, args));
-      }
-    }
-    if (!this.isBusy) this.#voice.setStatus('listening', 'Ask or command');
+    this.#waiting.push(call);
+    this.#startNext();
   }
 
   abortTools(): void {
-    for (const handle of this.#running) handle.abort();
-    this.#running.clear();
-    for (const tell of this.#waiting.splice(0)) tell(false);
+    this.#running?.abort();
+    this.#running = null;
+    for (const call of this.#waiting.splice(0)) this.#refuse(call);
   }
 
   reset(): void {
+    this.abortTools();
     this.#processedCalls.clear();
   }
 
@@ -101,15 +66,59 @@ export class ToolCalls {
   }
 
   #startNext(): void {
-    this.#waiting.shift()?.(true);
+    while (!this.isBusy && this.#waiting.length > 0) {
+      const call = this.#waiting.shift()!;
+      if (this.#voice.responses.superseded.has(call.responseId)) this.#refuse(call);
+      else void this.#answer(call);
+    }
   }
 
-  async #run(call: FunctionCall, args: ToolArguments, { responseId, hasPreamble }: CallOrigin): Promise<ToolOutput> {
+  #refuse(call: ModelCall): void {
+    const { name, responseId } = call;
+    this.#sendToolOutput(call, { ok: false, action: name, superseded: true, error: SUPERSEDED });
+    this.#voice.diagnostics.debugLog('tool.call.skipped_superseded', { responseId, skipped: [name] });
+  }
+
+  async #answer(call: ModelCall): Promise<void> {
+    const { connection, responses, radio, viewport, diagnostics } = this.#voice;
+    const channel = connection.openChannel;
+    const { userTurns } = responses;
+    const args = parseToolArguments(call.arguments);
+    const handle = new AbortController();
+    this.#running = handle;
+    responses.pendingResponseInstructions = null; // the last call asks for the follow-up
+    this.#voice.setStatus('executing', 'Running command');
+    const result = await this.#run(call, args, handle);
+    if (!connection.isOpen(channel)) return;
+    diagnostics.debugLog('tool.result', { name: call.name, callId: idOf(call), result });
+    const output = this.#sendToolOutput(call, result);
+    if (isRadioPlaybackStart(result) && !result.radioPlaybackRequested && !result.radioPlaybackSuppressed) {
+      return this.#voice.stop();
+    }
+
+    // After a newer command the model answers that one.
+    const isNewest = () => responses.userTurns === userTurns;
+    if (output && isNewest()) {
+      await viewport
+        .sendVisualContextIfUseful(output)
+        .catch((error) => diagnostics.debugLog('viewport_context.failed', { error: messageOf(error) }));
+      if (!connection.isOpen(channel)) return;
+    }
+    // A call that was aborted no longer holds up any other.
+    if (this.#running === handle) this.#running = null;
+    this.#startNext();
+    if (this.isBusy) return;
+    if (output && isNewest()) {
+      responses.queueResponseCreate(toolFollowUpInstructions(radio.pendingRadioPlaybackResult ?? output, args));
+    }
+    this.#voice.setStatus('listening', 'Ask or command');
+  }
+
+  async #run(call: ModelCall, args: ToolArguments, handle: AbortController): Promise<ToolOutput> {
     const { connection, responses, narration, radio, metrics, diagnostics } = this.#voice;
-    const { name } = call;
+    const { name, responseId, hasPreamble } = call;
     const callId = idOf(call) ?? `tool-${++this.#unnamedCalls}`;
     const channel = connection.openChannel;
-    const handle = new AbortController();
     const isCurrent = () => !handle.signal.aborted && !responses.userTurnPending && connection.isOpen(channel);
     const radioCall = RadioCall.begin(radio, name, args, { handle, responseId, isCurrent });
     const timing = metrics.toolStart(name);
@@ -117,7 +126,6 @@ export class ToolCalls {
     narration.toolStarted(callId, { label: progressSubject(name, args), narrate: !radioCall });
     diagnostics.debugLog('tool.call', { name, callId: idOf(call), arguments: args });
 
-    this.#running.add(handle);
     const output: ToolOutput = await this.#runAction(name, args, {
       signal: handle.signal,
       callId,
@@ -129,8 +137,6 @@ export class ToolCalls {
       tool: name,
       ...radioCall?.lifecycle(),
     }));
-    // A call that was aborted no longer holds up any other.
-    if (this.#running.delete(handle)) this.#startNext();
 
     const result = radioCall?.finish(output) ?? output;
     metrics.toolEnd(timing, result.ok === true);

@@ -79,7 +79,10 @@ test("the user's own play ends the session", async () => {
   expect([voice.status, radio.setVoiceDucked.mock.lastCall]).toEqual(['idle', [false]]);
 });
 
-test('the radio waits for the other calls of its response', async () => {
+test.each([
+  ['runs', 'set_layer_visibility'],
+  ['still gets its screenshot', 'get_entity_context'],
+])('the radio waits while another call of its response %s', async (_, other) => {
   const playForVoice = vi.fn(async () => true);
   const radioLayer = {
     pause() {},
@@ -90,13 +93,14 @@ test('the radio waits for the other calls of its response', async () => {
     getUIState: () => ({ enabled: true, audioState: 'paused' }),
   } as unknown as SharedRadio;
   const slowShips: RunAction = async (action, _, options) => {
-    if (action !== 'control_radio') await pause(2000, options?.signal);
-    return { ok: true, action, radioPlaybackRequested: action === 'control_radio' };
+    if (action === 'set_layer_visibility') await pause(2000, options?.signal);
+    const scene = { basemap: { viewScale: 'local' } };
+    return { ok: true, action, scene, radioPlaybackRequested: action === 'control_radio' };
   };
-  const { session, voice, hear, outputs } = testVoice({ runner: slowShips, radioLayer });
+  const { session, voice, hear, outputs } = testVoice({ runner: slowShips, radioLayer, captureMs: 2000 });
   await session.start();
   await hear(created('r1'), ...called('r1', 'control_radio', { action: 'play' }));
-  await hear(...called('r1', 'set_layer_visibility', { layerId: 'ais-live-vessels' }), done('r1'));
+  await hear(...called('r1', other, { layerId: 'ais-live-vessels' }), done('r1'));
   expect(playForVoice).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(2000);
   expect(outputs()).toMatchObject([{ ok: true }, { ok: true }]);
