@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { pause } from '../lib/abort.ts';
 import { called, created, done, SECRET, testVoice } from './testing/testVoice.ts';
 
+type TestPeer = ReturnType<typeof testVoice>['peer'];
+
 const refuse = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
 
 // biome-ignore format: a table
@@ -42,12 +44,15 @@ test('a line may drop for six seconds, and no longer', async () => {
   expect([microphone.isLive, peer.connectionState]).toEqual([false, 'closed']);
 });
 
-test('the reason for which the service hangs up outlasts the line', async () => {
+test.each([
+  ['the service hangs up', 'that error', 'maximum duration', (peer: TestPeer) => peer.channel.close()],
+  ['the line is lost', 'the loss', 'WebRTC connection', (peer: TestPeer) => peer.become('failed')],
+])('when %s after an error, the page tells of %s', async (_, __, words, happens) => {
   const { session, hear, peer, microphone, ui } = testVoice();
   await session.start();
   await hear({ type: 'error', error: { code: 'session_expired', message: 'Your session hit its maximum duration.' } });
-  peer.channel.close();
-  expect(ui.showStatus).toHaveBeenLastCalledWith('error', expect.stringContaining('maximum duration'));
+  happens(peer);
+  expect(ui.showStatus).toHaveBeenLastCalledWith('error', expect.stringContaining(words));
   expect(microphone.isLive).toBe(false);
 });
 

@@ -171,16 +171,24 @@ export class RealtimeConnection {
       this.#log('data_channel.open');
     });
     call.listen(dc, 'message', ({ data }) => this.openChannel && this.#voice.conversation.handleRealtimeEvent(data));
-    call.listen(dc, 'error', (event) => this.#fail('Realtime data channel', event));
-    // Also in the error status: the muted microphone would else stay captured for a call that is gone.
-    call.listen(dc, 'close', () => this.#fail('Realtime data channel closed'));
+    call.listen(dc, 'error', (event) => this.#failChannel('Realtime data channel', event));
+    call.listen(dc, 'close', () => this.#failChannel('Realtime data channel closed'));
   }
 
   /** The browser gives no reason for a lost line. */
   #fail(source: string, error: unknown = new Error('The call to the voice service was cut off.')): void {
-    // The service may have said why it hangs up, which tells the user more than the end of the line.
-    if (this.#voice.status === 'error') this.#voice.stop({ preserveStatus: true });
-    else this.#voice.fatalError(source, error, this.#voice.diagnostics.connectionDiagnostics());
+    this.#voice.fatalError(source, error, this.#voice.diagnostics.connectionDiagnostics());
+  }
+
+  /** When the service hangs up, it may have said why, which tells the user more than the end of the channel. */
+  #failChannel(source: string, error?: unknown): void {
+    const { status, diagnostics } = this.#voice;
+    if (status === 'error') {
+      diagnostics.logError(source, error, diagnostics.connectionDiagnostics());
+      this.#voice.stop({ preserveStatus: true }); // the muted microphone would else stay captured
+    } else {
+      this.#fail(source, error);
+    }
   }
 
   #log(event: string, payload: object = {}): void {
