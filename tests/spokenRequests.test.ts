@@ -43,6 +43,7 @@ const says = (line: RegExp) => ({ ok: true, say: expect.stringMatching(line) });
 test.each([
   ['How many buses are there in Madrid?', MADRID, 'transit', view, notKnown('Buses and trains are known in')],
   ['How many buses are there in Helsinki?', HELSINKI, 'transit', view, says(/^[1-9]\d* transit vehicles in view\.$/)],
+  ['How many trains are there in Helsinki?', HELSINKI, 'transit', { ...view, ...is('mode', 'train') }, { ok: false, allowed: expect.arrayContaining(['rail']) }],
   ['Are there bike stations?', { ...CHICAGO, ...HIGH }, 'bikeshare', view, notKnown('closer to the ground')],
   ['How many bike stations are there in Chicago?', CHICAGO, 'bikeshare', view, says(/^[1-9][\d,]* bike stations in view/)],
   ['Are there military bases?', { lat: -40, lon: -110, ...HIGH }, 'military-installations', view, notKnown('closer to the ground')],

@@ -8,6 +8,7 @@ const plane = (id: string, lon: number, altitudeM: number | null, more = {}) => 
   lat: 0,
   lon,
   altitudeM,
+  aircraftClass: 'helicopter',
   ...more,
 });
 const flights = [
@@ -31,7 +32,8 @@ test.each([
   [where('altitudeM', 'neq', 9000), listing('a')],
   [where('callsign', 'neq', 'sas1'), listing('b')],
   [where('callsign', 'contains', 'lm'), listing('b')],
-  [where('callsign', 'eq', 'Scandinavian 1'), { code: 'BAD_VALUE', allowed: ['SAS1', 'KLM2'] }],
+  [where('callsign', 'contains', 'UAE'), { count: 0, complete: true }],
+  [where('aircraftClass', 'eq', 'chopper'), { code: 'BAD_VALUE', allowed: ['helicopter'] }],
   [where('onGround', 'eq', false), listing('c')],
   [
     { sortBy: 'altitudeM' },
@@ -93,6 +95,14 @@ test('no records means none only when the feed has answered', async () => {
   expect(await ask({})).toMatchObject({ code: 'FEED_UNAVAILABLE' });
   stats.flights = {};
   expect(await ask({})).toMatchObject({ code: 'NOT_READY' });
+});
+
+test.each([
+  [['flights'], { count: 0, feedState: 'stale' }],
+  [['flights', 'military'], { count: 0, partial: true }],
+])('a word that nobody knows hides no trouble of %j', async (layers, result) => {
+  const { ask } = createTestAnalyst({ flights }, { stats: { flights: { stale: layers.length === 1 } } });
+  expect(await ask({ layers, ...where('aircraftClass', 'eq', 'chopper') })).toMatchObject(result);
 });
 
 const LONDON = { parts: [{ lat: 0, lon: 0, radiusKm: 50 }], hint: 'Ships load around the view' };

@@ -13,6 +13,7 @@ import {
   refuse,
   type UnknownValues,
 } from './analystTypes.ts';
+import { NAME_FIELDS, textMatcher } from './scanRecords.ts';
 import type { ResolvedScope } from './scopes.ts';
 import type { AnalystFilter } from './validateQuery.ts';
 
@@ -97,22 +98,30 @@ export function refuseUnmet(
   { contains: inScope = () => true }: ResolvedScope,
   { layersQueried, scope }: AnalystCoverage,
 ): AnalystRefusal | null {
+  // The answer tells of a feed in trouble. A refusal would hide it.
+  if (!layersQueried.every((layer) => hasAnswered(layer) && layer.feedState === 'nominal')) return null;
   for (const { op, field, value, type } of filters) {
-    if (type !== 'text' || op === 'neq') continue;
-    const wanted = String(value).toLowerCase();
-    const words = new Set<string>();
-    const isSettled = (row: AnalystRow) => {
-      const word = String(row[field] ?? '');
-      if (!word || words.has(word) || !inScope(row)) return false;
-      words.add(word);
-      const isMet = op === 'eq' ? word.toLowerCase() === wanted : word.toLowerCase().includes(wanted);
-      return isMet || words.size > MAX_WORDS;
-    };
-    if (layers.some(({ rows }) => rows.some(isSettled)) || words.size === 0) continue;
-    const error = `No ${fieldWords(field)} "${value}" is known there. Known are: ${[...words].join(', ')}.`;
-    return refuse('BAD_VALUE', error, { field, allowed: [...words], coverage: { layersQueried, scope } });
+    if (type !== 'text' || op === 'neq' || NAME_FIELDS.includes(field)) continue;
+    const allowed = wordsOf(field, layers, inScope);
+    if (allowed.length === 0 || allowed.some(textMatcher(op, value))) continue;
+    const error = `No ${fieldWords(field)} "${value}" is known there. Known are: ${allowed.join(', ')}.`;
+    return refuse('BAD_VALUE', error, { field, allowed, coverage: { layersQueried, scope } });
   }
   return null;
+}
+
+/** Empty when there are too many. */
+function wordsOf(field: string, layers: readonly LayerRows[], inScope: (row: AnalystRow) => boolean): string[] {
+  const words = new Set<string>();
+  for (const { rows } of layers) {
+    for (const row of rows) {
+      const word = String(row[field] ?? '');
+      if (!word || words.has(word) || !inScope(row)) continue;
+      words.add(word);
+      if (words.size > MAX_WORDS) return [];
+    }
+  }
+  return [...words];
 }
 
 /** "altitude unknown for 12 of 340" */

@@ -9,7 +9,8 @@ import type { AnalystFilter, AnalystSpec } from './validateQuery.ts';
 /** After so many records the scan lets the page draw a frame. */
 const YIELD_EVERY = 20_000;
 const HOUR_MS = 3_600_000;
-const NAME_FIELDS = ['name', 'callsign', 'missionName'];
+/** What each record has for itself, unlike a type or a state. */
+export const NAME_FIELDS: readonly string[] = ['id', 'name', 'callsign', 'missionName', 'icao24', 'mmsi', 'noradId'];
 const compareText = new Intl.Collator().compare;
 
 export interface ScanOptions extends AnalystSpec {
@@ -159,12 +160,7 @@ function readerOf(field: string, layerKey: string, { distanceOf, origin, now = D
 function compileFilter({ field, op, value, type }: AnalystFilter, read: Reader): (row: AnalystRow) => boolean | null {
   const withoutValue = NAME_FIELDS.includes(field) ? false : null;
   if (type === 'flag' || type === 'text') {
-    const text = String(value).toLowerCase();
-    const matches = (given: unknown) => {
-      if (type === 'flag') return Boolean(given) === value;
-      const lower = String(given).toLowerCase();
-      return op === 'contains' ? lower.includes(text) : lower === text;
-    };
+    const matches = type === 'text' ? textMatcher(op, value) : (given: unknown) => Boolean(given) === value;
     return (row) => {
       const given = read(row);
       return given == null || given === '' ? withoutValue : matches(given) !== (op === 'neq');
@@ -180,6 +176,14 @@ function compileFilter({ field, op, value, type }: AnalystFilter, read: Reader):
     const given = type === 'time' ? parseTimeValue(read(row)) : read(row);
     if (typeof given !== 'number' || !Number.isFinite(given)) return null;
     return (given < bound ? below : given > bound ? above : equal)!;
+  };
+}
+
+export function textMatcher(op: AnalystFilter['op'], value: AnalystFilter['value']): (given: unknown) => boolean {
+  const text = String(value).toLowerCase();
+  return (given) => {
+    const lower = String(given).toLowerCase();
+    return op === 'contains' ? lower.includes(text) : lower === text;
   };
 }
 
