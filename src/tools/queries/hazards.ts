@@ -1,19 +1,8 @@
 import type { PerimeterRecord } from '../../../contract/fires.ts';
-import { UNITED_STATES } from '../../layers/fires/perimeters/perimeterSources.ts';
 import { ToolError } from '../runtime/toolError.ts';
 import { areaContains, resolveArea } from './shared/areas.ts';
 import { queryTool } from './shared/queryTool.ts';
-import {
-  capRows,
-  inArea,
-  isoTime,
-  noneKnown,
-  plural,
-  roundPoint,
-  roundTo,
-  STALE_NOTE,
-  sentence,
-} from './shared/results.ts';
+import { capRows, inArea, isoTime, plural, roundPoint, roundTo, STALE_NOTE, sentence } from './shared/results.ts';
 import { polygonTouchesArea } from './shared/shapes.ts';
 import { layerView } from './shared/views.ts';
 
@@ -86,9 +75,11 @@ export const getFirePerimeters = queryTool('get_fire_perimeters', ['perimeters']
     .map(perimeterRow)
     .sort((a, b) => (b.acres ?? 0) - (a.acres ?? 0));
   return {
-    summary:
-      (rows.length === 0 && noneKnown('mapped wildfire perimeters', area, UNITED_STATES)) ||
-      sentence(`${plural(rows.length, 'mapped wildfire perimeter')} in ${area.label}`, stale && STALE_NOTE),
+    summary: sentence(
+      `${plural(rows.length, 'mapped wildfire perimeter')} in ${area.label}`,
+      stale && STALE_NOTE,
+      rows.length === 0 && 'the source covers the United States only',
+    ),
     data: { view: layerView(services, 'fire-perimeters', area), ...capRows(rows, args.limit) },
   };
 });

@@ -83,12 +83,11 @@ test('a silent AIS service is no empty sea, and type codes are matched by their 
   expect((await ask()).summary).toBe('0 Tanker vessels in the requested box.');
 });
 
-test('nothing found is "none" only where the source looks', async () => {
+test('no fire perimeters are found without a word on where the source looks', async () => {
   const { call } = createTestCatalog({ '/api/fire-perimeters': { rows: [] } });
-  const ask = async (...bbox: number[]) => (await call('get_fire_perimeters', { area: { bbox } })).summary;
-  const florida = [-87.64, 24.39, -79.97, 31.01] as const;
-  expect(await ask(...florida)).toBe('0 mapped wildfire perimeters in the requested box.');
-  expect(await ask(23, 37, 25, 39)).toContain('known in the United States only');
+  expect((await call('get_fire_perimeters', { area })).summary).toBe(
+    '0 mapped wildfire perimeters in the requested box (the source covers the United States only).',
+  );
 });
 
 test('a brief marks each section, and the caption is told how its feeds stand', async () => {
