@@ -311,14 +311,12 @@ describe('a shared follow', () => {
     vi.useRealTimers();
   });
 
-  test('of the last visit waits no longer than one of a link, and the browser then forgets it', async () => {
+  test('of the last visit waits no longer than one of a link, and is kept for the next visit', async () => {
     vi.useFakeTimers();
-    const page = await share({ isFromStorage: true });
-    await vi.advanceTimersByTimeAsync(0);
-    expect([page.classifications(), page.stored()]).toEqual([['pending'], expect.stringContaining('abc123')]);
+    const page = await share({ isFromStorage: true, answer: { status: 'source-unavailable' } });
     await page.pass(100_000);
-    expect(page.classifications()).toEqual(['pending', 'unavailable']);
-    expect(page.stored()).toBe(serializeStoredLayerState(stateWith(['flights'])));
+    expect([page.classifications(), page.followed()]).toEqual([['pending', 'source-unavailable'], null]);
+    expect(page.stored()).toContain('abc123');
     vi.useRealTimers();
   });
 });

@@ -114,12 +114,14 @@ export class LayerStateCoordinator {
       },
       replaceState: (state) => {
         if (this.#modeFollow) this.#endModeFollow();
-        else if (this.#hasOwnChanges) this.#commit(state);
         else this.#replaceState(state);
       },
       readCreatedAtMs: () => this.#shareCreatedAtMs,
       onStatus: (status) => {
         if (status.classification !== 'pending') this.#endModeFollow();
+        // Its feed has answered without it.
+        const isGone = status.classification === 'unavailable' || status.classification === 'expired';
+        if (isGone && status.cleared && this.#hasOwnChanges) this.#commit(this.#durableState);
         tell(() => options.onTrackingRestoreStatus?.(status));
       },
       now: options.now ?? Date.now,
@@ -198,7 +200,10 @@ export class LayerStateCoordinator {
     reason = 'superseded-by-explicit-navigation',
     options?: { clearSelection?: boolean },
   ): boolean {
-    return this.#tracking.cancel(reason, options);
+    const isCleared = this.#tracking.cancel(reason, options);
+    // The browser forgets only what the user ends. After an outage the follow is there again at the next visit.
+    if (isCleared && this.#hasOwnChanges) this.#commit(this.#durableState);
+    return isCleared;
   }
 
   destroy(): void {
@@ -308,7 +313,10 @@ export class LayerStateCoordinator {
     }
     if (!('origin' in event) || !isExplicitLayerStateOrigin(event.origin)) return;
     if (event.type === 'params-requested') {
-      if (followedLayer(layerId)) this.#tracking.revoke('superseded-by-explicit-params');
+      const followed = followedLayer(layerId);
+      if (!followed) return;
+      this.#tracking.revoke('superseded-by-explicit-params');
+      if (Object.hasOwn(event.params, followed.optionKey)) this.#endModeFollow();
     } else if (event.type === 'visibility') {
       this.#giveWay(layerId, 'superseded-by-explicit-visibility');
       if (!REGISTRY_BY_ID.has(layerId)) return;

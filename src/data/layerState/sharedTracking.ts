@@ -35,7 +35,7 @@ export interface SharedTrackingOptions {
   readonly dataManager: DataManager;
   /** The state that a link or the browser's storage brought; null when there was none. */
   readonly readRestoredState: () => LayerState | null;
-  /** Takes the new state into the link, and into the browser's storage when that holds the state of this page. */
+  /** Takes the new state into the link. */
   readonly replaceState: (state: LayerState) => void;
   readonly readCreatedAtMs: () => number | null;
   readonly onStatus: (status: TrackingRestoreStatus) => void;
