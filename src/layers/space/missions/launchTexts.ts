@@ -40,6 +40,12 @@ export function formatMissionEventTime(timeMs: number | null): string {
 /** The feed's own name of a launch begins with the rocket, which many launches share. */
 export const missionTitle = ({ missionName, name }: LaunchRecord): string => missionName || name;
 
+/** Who launched it, and on which rocket unless the title names that. */
+export function missionProviderLine({ provider, missionName, name }: LaunchRecord): string {
+  const rocket = missionName ? /^(.+?) \| /.exec(name)?.[1] : null;
+  return [provider, rocket].filter(Boolean).join(' · ');
+}
+
 /** The first part of a name, in upper case. */
 export function shortMissionLabel(name: string, maxLength = 24): string {
   const text = (name.trim() || 'Unnamed mission').replace(/\s+/g, ' ').split(/ [|—] /)[0]!;

@@ -5,8 +5,19 @@ import { orbitTrackFromRecord } from '../orbits/orbitTracks.ts';
 import { satelliteRecordOf } from '../orbits/propagation.ts';
 import { ISS_2014 } from '../testing/testSatellites.ts';
 import { heightOf, surfaceSafeSegment } from './geometry/paths.ts';
-import { normalizeRocketLaunches, orbitInsertionOffsetSeconds, parseMissionDurationSeconds } from './launchRecord.ts';
-import { launchSiteLine, missionPathPresentation, missionRosterEntries, missionTitle } from './launchTexts.ts';
+import {
+  type LaunchRecord,
+  normalizeRocketLaunches,
+  orbitInsertionOffsetSeconds,
+  parseMissionDurationSeconds,
+} from './launchRecord.ts';
+import {
+  launchSiteLine,
+  missionPathPresentation,
+  missionProviderLine,
+  missionRosterEntries,
+  missionTitle,
+} from './launchTexts.ts';
 import { buildMission } from './mission.ts';
 import { ReplayClock } from './replay/replayClock.ts';
 import { missionAnchorHorizonVisible } from './scene/horizon.ts';
@@ -160,10 +171,9 @@ test('the replay goes through its phases, and neither a pause nor another speed 
   expect(after(7).isOver).toBe(true);
 });
 
-test('a mission goes by its own name, and by its rocket when it has none', () => {
-  const name = 'Falcon 9 | Demo';
-  expect([{ name, mission: { name: 'Demo' } }, { name }].map((raw) => missionTitle(launchOf(raw)))).toEqual([
-    'Demo',
-    name,
-  ]);
+test('a mission goes by its own name, with its rocket beside the provider, and by its rocket when it has none', () => {
+  const raw = { name: 'Falcon 9 | Demo', launch_service_provider: { name: 'SpaceX' } };
+  const textsOf = (launch: LaunchRecord) => [missionTitle(launch), missionProviderLine(launch)];
+  expect(textsOf(launchOf({ ...raw, mission: { name: 'Demo' } }))).toEqual(['Demo', 'SpaceX · Falcon 9']);
+  expect(textsOf(launchOf(raw))).toEqual([raw.name, 'SpaceX']);
 });

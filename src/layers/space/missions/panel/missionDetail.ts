@@ -2,7 +2,7 @@ import { element } from '../../../../lib/element.ts';
 import type { Lifetime } from '../../../../lib/lifetime.ts';
 import { heightOf } from '../geometry/paths.ts';
 import { UNKNOWN_LAUNCH_SITE } from '../launchRecord.ts';
-import { missionPathPresentation, missionTitle, shortMissionLabel } from '../launchTexts.ts';
+import { missionPathPresentation, missionProviderLine, missionTitle, shortMissionLabel } from '../launchTexts.ts';
 import type { Mission } from '../mission.ts';
 import type { MissionView } from '../missionView.ts';
 import { MAX_REPLAY_SPEED, MIN_REPLAY_SPEED, type MissionReplayState } from '../replay/replayClock.ts';
@@ -68,7 +68,7 @@ export function createMissionDetail(
     const { launch, flight, recoveries } = mission;
     const { orbit, ascent } = missionPathPresentation(launch, flight !== null);
     part('title').textContent = shortMissionLabel(missionTitle(launch), 32);
-    setField('provider', launch.provider);
+    setField('provider', missionProviderLine(launch));
     setField('status', launch.status);
     setField('site', launch.launchSite === UNKNOWN_LAUNCH_SITE ? null : launch.launchSite);
     setField('time', launch.launchTime);
