@@ -167,7 +167,8 @@ test('a page of another origin chooses one view after the other if the server le
   const refused = await frameIn(stranger);
   await refused.send({ camera, layers: ['flights'], map: 'osm' });
   await refused.page.waitForTimeout(3000);
-  expect(await refused.page.evaluate(() => heard)).toEqual([{ type: 'zlm:ready' }]);
+  const refusal = { type: 'zlm:view-applied', ok: false, error: expect.stringContaining('ZLM_EMBED_ORIGINS') };
+  expect(await refused.page.evaluate(() => heard)).toEqual([{ type: 'zlm:ready' }, expect.objectContaining(refusal)]);
   expect(await readView(refused.globe)).toMatchObject({ layers: [], map: 'esri-imagery' });
   await refused.page.context().close();
 });

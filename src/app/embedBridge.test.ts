@@ -191,6 +191,9 @@ describe('the page around it', () => {
     await vi.runAllTimersAsync();
     expect(page.calls).toEqual([]);
     expect(warn).toHaveBeenCalledTimes(2);
+    const error = "The setting ZLM_EMBED_ORIGINS doesn't name https://stranger.example";
+    const refusal = { type: 'zlm:view-applied', id: null, ok: false, error };
+    expect(page.heard()).toContainEqual([refusal, 'https://stranger.example']);
 
     page.send(view, 'https://friend.example');
     await vi.runAllTimersAsync();

@@ -138,10 +138,14 @@ export function startEmbedBridge({
   }
 
   function onMessage({ source, data, origin }: MessageEvent): void {
-    if (source !== peer || data?.type !== EMBED_VIEW_MESSAGE || !mayDrive(origin)) return;
+    if (source !== peer || data?.type !== EMBED_VIEW_MESSAGE) return;
     const targetOrigin = inline || !origin || origin === 'null' ? '*' : origin;
     const reply = (answer: { ok: boolean; steps?: EmbedStep[]; error?: string }) =>
       post({ type: EMBED_VIEW_APPLIED_MESSAGE, id: data.id ?? null, ...answer }, targetOrigin);
+    if (!mayDrive(origin)) {
+      reply({ ok: false, error: `The setting ZLM_EMBED_ORIGINS doesn't name ${origin}` });
+      return;
+    }
     let view: EmbedView;
     try {
       view = normalizeView(data.view);
