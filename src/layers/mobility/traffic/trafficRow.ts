@@ -85,12 +85,13 @@ export function trafficStats(state: TrafficState, session: TrafficSession | null
 
 function describeLiveFlow(roadSource: RoadMode, isFetching: boolean, pct: number): string {
   const roads = `Roads: ${ROAD_SOURCE_LABELS[roadSource]}`;
-  if (isFetching) return `Syncing flow · ${roads}`;
+  if (isFetching)
+    return `Syncing flow · ${roads}${roadSource === 'osm' ? ' · Flow: TomTom · Unmatched: simulated' : ''}`;
   if (roadSource === 'tomtom')
     return `LIVE · ${roads} · ${pct > 0 ? 'Roads without flow hidden' : 'No flow roads in view'}`;
   if (roadSource === 'hybrid') return `${pct > 0 ? 'LIVE' : 'SIMULATED'} · ${roads} · Flow ${pct}%`;
   if (pct === 0) return `SIMULATED · ${roads} · Flow: TomTom (no matches)`;
-  return `LIVE · ${roads} · Flow: TomTom for ${pct}%${pct < 100 ? ', the rest simulated' : ''}`;
+  return `LIVE · ${roads} · Flow: TomTom · ${pct}% cov${pct < 100 ? ' · Unmatched: simulated' : ''}`;
 }
 
 function describeSimulation({ flowStatus }: TrafficState): string {
