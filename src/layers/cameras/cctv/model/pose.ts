@@ -131,7 +131,7 @@ export function headingText(camera: CctvCamera): string {
 export const CAL_BADGE_LABELS: Readonly<Record<CalBadge, string>> = {
   calibrated: 'CALIBRATED',
   curated: 'CURATED',
-  'raw-prior': 'ESTIMATED',
+  'raw-prior': 'RAW PRIOR',
 };
 
 /** Where the camera's pose comes from. */
