@@ -15,7 +15,9 @@ function setUp() {
   const searchInput = document.querySelector<HTMLInputElement>('#location-search')!;
   const [place, moveEnd] = [Cartographic.fromDegrees(2.3, 48.9, 700), new Event()];
   const camera = { cancelFlight() {}, lookAtTransform() {}, positionCartographic: place, moveEnd };
-  const viewer = { camera, scene: { tweens: [] } } as unknown as GlobeViewer;
+  const scene = { tweens: [], preRender: new Event() };
+  const globe = { canvas: document.body, trackedEntityChanged: new Event(), isDestroyed: () => false };
+  const viewer = { ...globe, camera, scene } as unknown as GlobeViewer;
   const parts: { location?: LocationNavigation } = {};
   const navigation = new NavigationCoordinator({
     viewer,
@@ -40,6 +42,11 @@ test('a place keeps its name until the camera goes elsewhere', () => {
   navigation.stampNavigation(); // as when a contact is followed
   expect(document.body.textContent).toContain('📍 Location: --');
   expect(document.querySelector('.active')).toBeNull();
+
+  place.longitude = 1;
+  location.setOrbit(true); // its first frame brings the camera back
+  expect(document.body.textContent).toContain('📍 Paris');
+  location.setOrbit(false);
 
   location.showFoundPlace({ city: '📍 Tokyo', poi: '' }, undefined, { lat: 35.7, lon: 139.7 }); // the flight is cut short
   expect(document.body.textContent).toContain('📍 Location: --');

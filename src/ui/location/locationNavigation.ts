@@ -177,10 +177,13 @@ export class LocationNavigation {
     this.#noteDeparture();
   }
 
-  /** Drags and zooming are nobody's order, but they lead away as well. The higher the view, the wider the place. */
+  /**
+   * Drags and zooming are nobody's order, but they lead away as well. The higher the view, the wider the place. An orbit
+   * is named before its first frame brings the camera there.
+   */
   #noteDeparture(): void {
     const { camera, scene } = this.#options.viewer;
-    if (!this.#lines || isCameraFlying(scene)) return;
+    if (!this.#lines || this.orbiting || isCameraFlying(scene)) return;
     const { lat, lon } = latLonOf(camera.positionCartographic);
     const heightM = camera.positionCartographic.height;
     // A flight that the user cut short may have ended far from its goal.
