@@ -51,7 +51,7 @@ test('a place keeps its name until the camera goes elsewhere', () => {
   location.showFoundPlace({ city: '📍 Tokyo', poi: '' }, undefined, { lat: 35.7, lon: 139.7 }); // the flight is cut short
   expect(document.body.textContent).toContain('📍 Location: --');
 
-  for (const drag of [{ longitude: 0.2 }, { height: 5e6 }]) {
+  for (const drag of [{ longitude: 0.2 }, { height: 5e6 }, { longitude: 2 }]) {
     location.showFoundPlace({ city: '📍 Oslo', poi: '' });
     place.latitude += 0.001;
     moveEnd.raiseEvent();

@@ -23,6 +23,8 @@ import type { WorldJump } from './worldJump.ts';
 
 /** In a city one may look around, and see it whole, without having left. */
 const CITY_REACH_M = 20_000;
+/** A country is seen from higher up than it is wide, on a phone from above all of the globe. */
+const MAX_REACH_M = 4_000_000;
 
 export interface LocationNavigationOptions {
   viewer: GlobeViewer;
@@ -126,6 +128,7 @@ export class LocationNavigation {
         return { ok: false, orbiting: false, error: 'Exit cockpit to orbit a landmark' };
       this.#view.showOrbit(true);
       this.#nameLandmark();
+      this.#arrival = { lat: poi.lat, lon: poi.lon, heightM: poi.alt };
     }
     return { ok: true, orbiting: orbit.active };
   }
@@ -186,12 +189,14 @@ export class LocationNavigation {
     if (!this.#lines || this.orbiting || isCameraFlying(scene)) return;
     const { lat, lon } = latLonOf(camera.positionCartographic);
     const heightM = camera.positionCartographic.height;
-    // A flight that the user cut short may have ended far from its goal.
-    this.#arrival ??= { ...(this.#goal ?? { lat, lon }), heightM };
-    const reachM = Math.max(this.#arrival.heightM, CITY_REACH_M);
-    const awayM = 1000 * haversineKm(lat, lon, this.#arrival.lat, this.#arrival.lon);
+    // A flight that the user cut short may have ended far from its goal. So may the view of all Russia, from high up.
+    const from = this.#arrival ?? { ...(this.#goal ?? { lat, lon }), heightM };
+    const maxM = this.#arrival ? MAX_REACH_M : Math.max(MAX_REACH_M, heightM / 4);
+    this.#arrival ??= { lat, lon, heightM };
+    const reachM = Math.max(from.heightM, CITY_REACH_M);
+    const awayM = 1000 * haversineKm(lat, lon, from.lat, from.lon);
     // A mountain range is seen at a slant, from beside it.
-    if (awayM > 1.5 * reachM || heightM > 2 * reachM) this.clearSearchedLocation();
+    if (awayM > Math.min(1.5 * reachM, maxM) || heightM > 2 * reachM) this.clearSearchedLocation();
   }
 
   #onSearchChange(
