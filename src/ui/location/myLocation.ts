@@ -1,5 +1,5 @@
 import { BoundingSphere, Cartesian3, Cartographic, Color, EasingFunction, HeadingPitchRange } from '@cesium/engine';
-import { radians } from '../../../contract/geo.ts';
+import { type LatLon, radians } from '../../../contract/geo.ts';
 import { governorRequestRender } from '../../app/renderGovernor.ts';
 import type { NavigationCoordinator } from '../../data/links/navigationCoordinator.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
@@ -24,7 +24,7 @@ export interface MyLocationOptions {
   navigation: NavigationCoordinator;
   ground: FlightGround;
   report(text: string): void;
-  showPlace(lines: LocationLines, searchText: string): void;
+  showPlace(lines: LocationLines, searchText: string, place: LatLon): void;
 }
 
 /** Flies to the device, marks the spot and names the place. Every failure ends in a report. */
@@ -57,6 +57,7 @@ export async function goToMyLocation(
   showPlace(
     { city: `📍 ${place || label || coordinates}`, poi: detail || (margin ? `GPS ${margin}` : 'Current Location') },
     label,
+    { lat, lon },
   );
   if (label) report(`📍 ${label} [${coordinates}]${suffix}`);
 }

@@ -1,3 +1,4 @@
+import type { LatLon } from '../../../contract/geo.ts';
 import type { PublishedSettings, RestoredSettings } from '../../data/links/shareLinkManager.ts';
 import type { DataManager } from '../../data/manager/dataManager.ts';
 import type { detection } from '../../overlay/detection/detectionOverlay.ts';
@@ -29,8 +30,11 @@ export interface SubjectOperations
   applyVisualState(state?: PartialVisualState, options?: { isCurrent?: (() => boolean) | null }): Promise<boolean>;
   applyCinematicPreset(preset?: CinematicPreset): void;
   readonly cockpitView: CockpitView;
-  /** Names the place of a flight that did not begin in the location bar. Call it once the flight has begun. */
-  namePlace(label: string): void;
+  /**
+   * Names the place of a flight that did not begin in the location bar. Call it once the flight has begun. When that is cut
+   * short far from `place`, the name goes.
+   */
+  namePlace(label: string, place?: LatLon): void;
 }
 
 /**

@@ -4,7 +4,8 @@ import { flyToLocation } from './flyToLocation.ts';
 
 test('the dock names the place that the agent flew to', async () => {
   const controls = { namePlace: vi.fn() };
-  const searchNavigation = async () => ({ label: 'Oslo, Norway' });
+  const place = { lat: 59.9, lon: 10.7 };
+  const searchNavigation = async () => ({ label: 'Oslo, Norway', place });
   await flyToLocation({ query: 'Oslo' }, { controls, searchNavigation, progress() {} } as unknown as ToolContext);
-  expect(controls.namePlace).toHaveBeenCalledWith('Oslo, Norway');
+  expect(controls.namePlace).toHaveBeenCalledWith('Oslo, Norway', place);
 });

@@ -23,6 +23,11 @@ interface Trip {
   readonly flight: FlightOptions;
 }
 
+interface FlightStart extends VoiceToolResult {
+  /** Not for the agent. */
+  readonly place?: LatLon;
+}
+
 export async function flyToLocation(args: ToolArgs, context: ToolContext): Promise<VoiceToolResult> {
   const { entity, ...rest } = args;
   if (isRecord(entity)) {
@@ -35,18 +40,20 @@ export async function flyToLocation(args: ToolArgs, context: ToolContext): Promi
   const arrival = new Promise<boolean>((resolve) => {
     settle = resolve;
   });
-  const result = await startFlight(args, context, {
-    range: clampedOf(args.rangeM, MIN_RANGE_M, MAX_RANGE_M),
+  const range = clampedOf(args.rangeM, MIN_RANGE_M, MAX_RANGE_M);
+  const { place, ...result } = await startFlight(args, context, {
+    range,
     viewMode: textOf(args.viewMode) || null,
     flight: { duration: FLIGHT_S, onComplete: () => settle(true), onCancel: () => settle(false) },
   });
-  if (result.ok) context.controls.namePlace(textOf(result.label));
+  // From a wished range, the camera may look at the place from far beside it.
+  if (result.ok) context.controls.namePlace(textOf(result.label), range ? undefined : place);
   if (args.waitForArrival !== true || !result.ok) return result;
   context.progress('fly', textOf(result.label));
   return (await arrival) ? { ...result, arrived: true } : cancelled(textOf(result.label));
 }
 
-function startFlight(args: ToolArgs, context: ToolContext, trip: Trip): VoiceToolResult | Promise<VoiceToolResult> {
+function startFlight(args: ToolArgs, context: ToolContext, trip: Trip): FlightStart | Promise<FlightStart> {
   const cityId = resolveCityId(args.locationId || args.query);
   if (cityId) return flyToCity(cityId, context, trip);
   const point = pointOf(args.latitude, args.longitude);
@@ -56,39 +63,42 @@ function startFlight(args: ToolArgs, context: ToolContext, trip: Trip): VoiceToo
   return flyToPresetLandmark(query, context, trip) ?? searchAndFly(query, context, trip);
 }
 
-function flyToCity(locationId: string, context: ToolContext, { range, viewMode, flight }: Trip): VoiceToolResult {
+function flyToCity(locationId: string, context: ToolContext, { range, viewMode, flight }: Trip): FlightStart {
   const { viewer, floorServices: ground } = context;
-  const label = CITY_POIS[locationId]!.name;
+  const { name: label, pois } = CITY_POIS[locationId]!;
   const view = range || viewMode === 'close' ? { range: range ?? CLOSE_RANGE_M } : { viewMode: 'overview' };
   const started = navigation.order('location', () =>
     flyToPresetLocation(viewer, locationId, { ...flight, ...view, ground }),
   );
   if (!started) return refused(label);
   const navigationMode = range ? 'explicit-range' : viewMode === 'close' ? 'city-close' : 'city-overview';
-  return { ok: true, locationId, label, rangeM: started.range && Math.round(started.range), navigationMode };
+  const rangeM = started.range && Math.round(started.range);
+  return { ok: true, place: pois[0], locationId, label, rangeM, navigationMode };
 }
 
-function flyToPoint({ lat, lon }: LatLon, context: ToolContext, { range, flight }: Trip): VoiceToolResult {
+function flyToPoint(place: LatLon, context: ToolContext, { range, flight }: Trip): FlightStart {
+  const { lat, lon } = place;
   const { viewer, floorServices: ground } = context;
   const label = `${lat.toFixed(4)}, ${lon.toFixed(4)}`;
   const view = { range: range ?? CLOSE_RANGE_M, pitch: -35, heading: 0, buildingHeight: 0 };
   const started = navigation.order('location', () => flyToLandmark(viewer, lat, lon, { ...flight, ...view, ground }));
   if (!started) return refused(label);
   const navigationMode = range ? 'explicit-range' : 'close-coordinate';
-  return { ok: true, latitude: lat, longitude: lon, label, rangeM: Math.round(view.range), navigationMode };
+  return { ok: true, place, latitude: lat, longitude: lon, label, rangeM: Math.round(view.range), navigationMode };
 }
 
-function flyToPresetLandmark(query: string, context: ToolContext, { range, flight }: Trip): VoiceToolResult | null {
+function flyToPresetLandmark(query: string, context: ToolContext, { range, flight }: Trip): FlightStart | null {
   const { viewer, floorServices: ground } = context;
   const poi = findPoiByName(query);
   if (!poi) return null;
-  const label = CITY_POIS[poi.cityId]!.pois[poi.index]!.name;
+  const place = CITY_POIS[poi.cityId]!.pois[poi.index]!;
+  const label = place.name;
   const started = navigation.order('location', () =>
     flyToPOI(viewer, poi.cityId, poi.index, { ...flight, range, ground }),
   );
   if (!started) return refused(label);
   const navigationMode = range ? 'preset-poi-range' : 'preset-poi';
-  return { ok: true, query, label, navigationMode, rangeM: Math.round(started.range) };
+  return { ok: true, place, query, label, navigationMode, rangeM: Math.round(started.range) };
 }
 
 async function searchAndFly(query: string, context: ToolContext, { range, viewMode, flight }: Trip) {
@@ -108,6 +118,7 @@ async function searchAndFly(query: string, context: ToolContext, { range, viewMo
   if (place && 'cancelled' in place) return cancelled(query);
   return {
     ok: place !== null,
+    place: place?.place,
     query,
     label: place?.label || query,
     navigationMode: place?.navigationMode ?? null,

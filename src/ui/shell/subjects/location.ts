@@ -29,7 +29,7 @@ export const location: ShellSubject = {
         navigation,
         ground,
         report: (text) => feedback.showToast(text, GPS_TOAST_MS),
-        showPlace: (lines, searchText) => parts.location.showFoundPlace(lines, searchText),
+        showPlace: (...place) => parts.location.showFoundPlace(...place),
       });
       button!.classList.remove('locating');
     });
@@ -39,7 +39,8 @@ export const location: ShellSubject = {
     setOrbit: (flag) => parts.location.setOrbit(flag),
     toggleOrbit: () => parts.location.toggleOrbit(),
     clearSearchedLocation: () => parts.location.clearSearchedLocation(),
-    namePlace: (label) => parts.location.showFoundPlace(formatLocationStatus({ searchedLabel: label })),
+    namePlace: (label, place) =>
+      parts.location.showFoundPlace(formatLocationStatus({ searchedLabel: label }), undefined, place),
     subscribeLocationSearch: (listener, options) => parts.location.subscribeLocationSearch(listener, options),
   }),
 
