@@ -63,16 +63,8 @@ export function bindDisplayControls({ viewer, settings, operations }: DisplayBin
   onClick('clean-view-toggle', () => operations.toggleCleanView());
   onClick('clean-view-exit', () => operations.toggleCleanView(false));
 
-  const actions = { ...operations, setStyle, toggleHud, cycleDetection, dismissSearch };
+  const actions = { ...operations, setStyle, toggleHud, cycleDetection };
   lifetime.add(createFrameRateMonitor({ viewer }).destroy);
   lifetime.add(bindApplicationShortcuts({ actions }).destroy);
   return { destroy: () => lifetime.destroy() };
-}
-
-function dismissSearch(): void {
-  const field = document.querySelector<HTMLInputElement>('#location-search.expanded');
-  if (!field) return;
-  field.classList.remove('expanded');
-  field.value = '';
-  field.blur();
 }

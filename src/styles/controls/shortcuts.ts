@@ -7,7 +7,6 @@ const STYLE_KEYS: ReadonlyMap<string, string> = new Map(
 
 export interface ShortcutActions {
   setStyle(style: string): void;
-  dismissSearch(): void;
   toggleHud(): void;
   toggleOrbit(): void;
   toggleCleanView(): void;
@@ -29,7 +28,6 @@ export function bindApplicationShortcuts({ actions }: { actions: ShortcutActions
   function onKey(event: KeyboardEvent): void {
     // Ctrl+C, Ctrl+F and their like belong to the browser.
     if (event.ctrlKey || event.metaKey || event.altKey) return;
-    if (event.key === 'Escape') actions.dismissSearch();
     if (isTypedIntoField(event)) return;
     const style = STYLE_KEYS.get(event.key);
     if (style) actions.setStyle(style);

@@ -45,9 +45,6 @@ export class LocationControls {
 
     lifetime.listen(document, 'keydown', (event) => this.#onKey(event));
     this.#listenForSearch();
-    lifetime.listen(this.search, 'keydown', ({ key, isComposing }) => {
-      if (key === 'Enter' && !isComposing) options.onSearch(this.search!.value);
-    });
   }
 
   showPois(cityId: string): void {
@@ -100,17 +97,19 @@ export class LocationControls {
     if (!search) return;
     const magnifier = document.getElementById('search-toggle');
     const placeName = document.getElementById('location-toggle');
+    let openedWith = '';
     const open = () => {
+      openedWith = search.value;
       search.classList.add('expanded');
       search.focus();
       search.select(); // typing replaces the name that the device's position left there
     };
-    // The field keeps the focus: left empty, it would close before the click, which would open it again.
+    // The field keeps the focus, or it would close before the click, which would open it again.
     this.#lifetime.listen(magnifier, 'mousedown', (event) => event.preventDefault());
     this.#lifetime.listen(magnifier, 'click', () => {
       if (!search.classList.contains('expanded')) open();
-      else if (search.value.trim()) this.#options.onSearch(search.value);
-      else search.classList.remove('expanded');
+      else if (search.value.trim() && search.value !== openedWith) this.#options.onSearch(search.value);
+      else search.blur();
     });
     // Whoever clicks the place's name means to type another. A finger goes for the cities, which a keyboard would cover.
     let isFinger = false;
@@ -121,9 +120,16 @@ export class LocationControls {
     this.#lifetime.listen(placeName?.parentElement, 'click', ({ target, detail }) => {
       if (detail > 0 && !isFinger && placeName!.contains(target as Node)) open();
     });
-    // Left empty, it gives its room back to the place's name. In another window's turn it is still the active element.
+    this.#lifetime.listen(search, 'keydown', ({ key, isComposing }) => {
+      if (isComposing) return;
+      if (key === 'Enter') this.#options.onSearch(search.value);
+      if (key !== 'Escape') return;
+      search.value = '';
+      search.blur();
+    });
+    // It gives its room back, and keeps its text. In another window's turn it is still the active element.
     this.#lifetime.listen(search, 'blur', () => {
-      if (!search.value && document.activeElement !== search) search.classList.remove('expanded');
+      if (document.activeElement !== search) search.classList.remove('expanded');
     });
   }
 

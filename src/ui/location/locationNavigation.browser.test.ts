@@ -84,6 +84,10 @@ test('a click on the name of the place opens the search field, and the magnifier
   expect(searchInput.className).toBe('expanded');
   await userEvent.click(magnifier);
   expect(searchInput.className).toBe('');
+  location.showFoundPlace({ city: 'Oslo', poi: '' }, 'Oslo'); // the device's position is no wish to fly there
+  await userEvent.dblClick(magnifier);
+  expect(searchInput.className).toBe('');
+  expect(searchAndFlyTo).not.toHaveBeenCalled();
   await userEvent.click(magnifier);
   await userEvent.keyboard('Vienna');
   await userEvent.click(magnifier);

@@ -77,7 +77,7 @@ export class PanelChrome {
       const panel = document.getElementById(panelId);
       if (!panel) continue;
       const own = buttons.filter(({ dataset }) => dataset.collapseTarget === panelId);
-      this.#disclosures.push(createPanelDisclosure({ panel, buttons: own, ...this.#requestsFor(panelId) }));
+      this.#disclosures.push(createPanelDisclosure({ panel, buttons: own, onChange: this.#requestsFor(panelId) }));
       this.#restoreCollapsed(panel);
     }
     for (const trayId of TRAYS) this.#initTray(trayId);
@@ -249,11 +249,8 @@ export class PanelChrome {
     for (const disclosure of this.#disclosures) disclosure.destroy();
   }
 
-  #requestsFor(panelId: string): { onChange: DisclosureRequest; onEscape?: () => void } {
-    return {
-      onChange: (collapsed, options) => this.setPanelCollapsed(panelId, collapsed, options),
-      ...(panelId === 'location-bar' && { onEscape: leaveLocationSearch }),
-    };
+  #requestsFor(panelId: string): DisclosureRequest {
+    return (collapsed, options) => this.setPanelCollapsed(panelId, collapsed, options);
   }
 
   #initTray(trayId: string): void {
@@ -268,7 +265,7 @@ export class PanelChrome {
         toggle,
         openDelayMs: 140,
         closeDelayMs: 420,
-        ...this.#requestsFor(trayId),
+        onChange: this.#requestsFor(trayId),
         focusTarget: () =>
           panel.querySelector<HTMLElement>('.map-stack-chip.active') ?? panel.querySelector('.map-stack-chip'),
       }),
@@ -309,12 +306,4 @@ export class PanelChrome {
     this.#contextGaveWay = !collapsed;
     cockpit.setContextCollapsed(!collapsed);
   }
-}
-
-function leaveLocationSearch(): void {
-  const search = document.getElementById('location-search') as HTMLInputElement | null;
-  if (!search) return;
-  search.classList.remove('expanded');
-  search.value = '';
-  search.blur();
 }

@@ -15,12 +15,10 @@ export interface PanelDisclosureOptions {
   panel: HTMLElement;
   buttons: readonly HTMLElement[];
   onChange: DisclosureRequest;
-  /** Escape is about to close the panel. */
-  onEscape?: () => void;
 }
 
 /** Lets a panel close and open by its buttons, by its title, and anywhere while it is closed. */
-export function createPanelDisclosure({ panel, buttons, onChange, onEscape }: PanelDisclosureOptions): {
+export function createPanelDisclosure({ panel, buttons, onChange }: PanelDisclosureOptions): {
   destroy(): void;
 } {
   const lifetime = new Lifetime();
@@ -37,14 +35,14 @@ export function createPanelDisclosure({ panel, buttons, onChange, onEscape }: Pa
     if (node.closest(INTERACTIVE) || node.closest('[data-panel-id], #param-slider-panel') !== panel) return;
     if (!isOpen(panel) || node.closest('.panel-header, .pp-header-row')) toggle();
   });
-  lifetime.listen(panel, 'keydown', (event) => handlePanelEscape(event, { panel, onChange, onEscape }));
+  lifetime.listen(panel, 'keydown', (event) => handlePanelEscape(event, { panel, onChange }));
   return { destroy: () => lifetime.destroy() };
 }
 
 /** Closes the innermost open panel on Escape and takes the focus to whatever opens it again. */
 function handlePanelEscape(
   event: KeyboardEvent,
-  { panel, onChange, onEscape }: Pick<PanelDisclosureOptions, 'panel' | 'onChange' | 'onEscape'>,
+  { panel, onChange }: Pick<PanelDisclosureOptions, 'panel' | 'onChange'>,
 ): void {
   const target = event.target as Element;
   const innermost = target.closest(OPEN_PANEL);
@@ -52,7 +50,6 @@ function handlePanelEscape(
   if (innermost && innermost !== panel && panel.contains(innermost)) return;
   event.preventDefault();
   event.stopPropagation();
-  onEscape?.();
   onChange(true, { explicit: true });
   const opener =
     panel.querySelector<HTMLElement>(`[data-dock-toggle-target="${panel.id}"]`) ??
@@ -68,7 +65,6 @@ export interface HoverDisclosureOptions {
   openDelayMs: number;
   closeDelayMs: number;
   onChange: DisclosureRequest;
-  onEscape?: () => void;
   /** What the keyboard goes on with in the open tray. */
   focusTarget?: () => HTMLElement | null;
 }
@@ -80,7 +76,6 @@ export function createHoverDisclosure({
   openDelayMs,
   closeDelayMs,
   onChange,
-  onEscape,
   focusTarget,
 }: HoverDisclosureOptions): { destroy(): void } {
   const lifetime = new Lifetime();
@@ -152,7 +147,7 @@ export function createHoverDisclosure({
     if (event.repeat && event.key === 'Enter') event.preventDefault(); // or a held key would open and close it
   });
   lifetime.listen(panel, 'keydown', (event) => {
-    handlePanelEscape(event, { panel, onChange, onEscape });
+    handlePanelEscape(event, { panel, onChange });
     if (event.key === 'Escape') rest();
   });
   return { destroy: () => lifetime.destroy() };
