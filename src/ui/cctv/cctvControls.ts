@@ -140,8 +140,9 @@ export class CctvControls {
 
     this.#syncChip.show(on ? state.loading : null);
     const power = cctvElement('enable-btn');
-    showSwitch(power, on ? 'CCTV ON' : state.starting ? 'ENABLING' : 'CCTV OFF', on, true);
-    power.ariaBusy = String(state.starting);
+    const isStarting = state.startingSinceMs !== null;
+    showSwitch(power, on ? 'CCTV ON' : isStarting ? 'ENABLING' : 'CCTV OFF', on, true);
+    power.ariaBusy = String(isStarting);
     power.classList.toggle('primary', !on);
     this.#renderCameraList(state);
     for (const name of ['nearest', 'prev', 'next']) cctvElement(`${name}-btn`).disabled = !on || count === 0;

@@ -174,7 +174,7 @@ export function createCctvLayer({ source, storage = safeStorage(), ...services }
     },
 
     setLifecyclePresentation({ lifecycleState }: LifecyclePresentation) {
-      state.starting = lifecycleState === 'enabling';
+      state.startingSinceMs = lifecycleState === 'enabling' ? (state.startingSinceMs ?? Date.now()) : null;
       presenter.notifyListeners();
     },
 

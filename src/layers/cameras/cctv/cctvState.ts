@@ -53,8 +53,8 @@ export class CctvState {
   /** False while the active camera is only the first of the list. */
   activeChosen = false;
   enabled = false;
-  /** It is being switched on, which takes a while with so many cameras. */
-  starting = false;
+  /** Since when it is being switched on, which takes a while with so many cameras. Null when it isn't. */
+  startingSinceMs: number | null = null;
   coverageMode: CoverageMode = 'on';
   showProjection = true;
   calibrationMode = false;

@@ -72,7 +72,7 @@ function buildUiState(parts: CctvParts, cameraList: readonly CctvListEntry[]) {
   return {
     ...{ enabled, coverageMode, showProjection, calibrationMode, autoHop, autoHopSuspended, autoHopSec },
     /** It comes on, and shows nothing yet. */
-    starting: state.starting && !enabled,
+    startingSinceMs: enabled ? null : state.startingSinceMs,
     showCoverage: coverageMode !== 'off',
     count: records.length,
     lastUpdate: state.lastUpdate,

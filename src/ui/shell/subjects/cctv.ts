@@ -11,6 +11,8 @@ import type { ShellParts } from '../shellParts.ts';
 import type { ShellSubject } from '../shellSubject.ts';
 
 const SWITCH_ON_FOCUS_SEC = 1.6;
+/** The cameras take a while to come on, and whoever presses twice by accident still wants them. */
+const DOUBLE_PRESS_MS = 1_000;
 
 /** The CCTV panel, its switch, and the flights to cameras. */
 export const cctv: ShellSubject = {
@@ -48,8 +50,8 @@ export async function toggleCctvEnabled(parts: ShellParts, target?: boolean): Pr
   }
   // While it still goes off, another press switches it on again.
   const isOn = () => manager.isEffectivelyEnabled(CCTV_LAYER_ID);
-  // But while it still comes on, another press doesn't call it off.
-  if (target === undefined && layer.getUIState().starting) return false;
+  const isDoublePress = Date.now() - (layer.getUIState().startingSinceMs ?? 0) < DOUBLE_PRESS_MS;
+  if (target === undefined && isDoublePress) return false;
   const wanted = target ?? !isOn();
   if (wanted === isOn()) return true;
   await setCctvEnabledAndFocus({
