@@ -44,4 +44,13 @@ test('scrolls to what a press brings, but not to what comes by itself', async ()
   rows[2]!.querySelector('button')!.click();
   await grow(rows[2]!, 20);
   expect(body.scrollTop, 'one more line in a long part').toBe(0);
+
+  // A part whose top is out of view already needn't keep it.
+  const row = rows[5]!;
+  body.style.scrollPaddingTop = '';
+  row.style.paddingTop = '60px';
+  body.scrollTop = row.getBoundingClientRect().top - body.getBoundingClientRect().top + 10;
+  row.querySelector('button')!.click();
+  await grow(row, 130);
+  expect(row.getBoundingClientRect().bottom).toBeLessThanOrEqual(body.getBoundingClientRect().bottom + 1);
 });

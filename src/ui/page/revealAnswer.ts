@@ -70,8 +70,8 @@ function reveal(scroller: HTMLElement, part: HTMLElement, answer: HTMLElement, b
   const headingPx = Number.parseFloat(getComputedStyle(scroller).scrollPaddingTop) || 0;
   const partTop = part.getBoundingClientRect().top;
   const pressedTop = (button.isConnected ? button : answer).getBoundingClientRect().top;
-  const isNearTop = pressedTop - partTop < view.height / 2;
-  const start = (isNearTop ? partTop : pressedTop) - view.top - headingPx;
+  const keepsTop = partTop >= view.top - 1 && pressedTop - partTop < view.height / 2;
+  const start = (keepsTop ? partTop : pressedTop) - view.top - headingPx;
   const hidden = answer.getBoundingClientRect().bottom - view.bottom + EDGE_FADE_PX;
   const top = Math.min(hidden, start);
   if (top > 0) scroller.scrollBy({ top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
