@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { DataLayer, LayerParams } from '../../data/dataLayer.ts';
 import { openManager } from '../../data/manager/testing/testManager.ts';
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
+import { pause } from '../../lib/abort.ts';
 import type { AnnotationRecord } from '../annotations/annotation.ts';
 import { frameOffScreenMarks } from '../annotations/markFraming.ts';
 import { fullProject } from '../testing/testProject.ts';
@@ -343,6 +344,17 @@ describe('loads and seeks', () => {
     page.contextMode = before;
     await director.seekScene('one', 0);
     expect(page.contextMode).toBe(after);
+  });
+
+  test('a layer that refuses after a slow exit from Space Missions is still named', async () => {
+    const { director, page, shell, statuses } = openDirector(filmOf({ ships: true }), {
+      enable: () => pause(800).then(() => Promise.reject(new Error('down'))),
+    });
+    page.contextMode = 'space-missions';
+    shell.setContextMode = () => pause(4_500).then(() => ({ ok: true }));
+    void director.loadShot('one', 'a');
+    await pass(10);
+    expect(statuses).toContain('Layers refused: ships');
   });
 
   test('the missions, which put back the satellites as they found them, go before any other layer', async () => {

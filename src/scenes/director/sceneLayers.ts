@@ -55,12 +55,13 @@ export class SceneLayers {
     const refused: string[] = [];
     if (signal.aborted) return refused;
     const wait = new Lifetime();
-    const timeout = new Promise<void>((resolve) => wait.timeout(resolve, MAX_LAYER_WAIT_MS));
+    const limit = () => new Promise<void>((resolve) => wait.timeout(resolve, MAX_LAYER_WAIT_MS));
     // Only while the shot waits for a layer is it cancelled with the shot.
     const cancelling = new AbortController();
     wait.listen(signal, 'abort', () => cancelling.abort());
     const stop = new Promise<void>((resolve) => wait.listen(signal, 'abort', () => resolve()));
-    await Promise.race([this.#exitContextModeFor(states), timeout, stop]);
+    await Promise.race([this.#exitContextModeFor(states), limit(), stop]);
+    const timeout = limit();
     const starting: Promise<void>[] = [];
     for (const entry of this.#registered(states).sort(anchorsFirst)) {
       if (signal.aborted) break;
