@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { rectIntersectsAny } from '../labels/labelKit.ts';
 import { markSourcesChanged } from '../sourceChanges.ts';
+import { keepOverlayClear } from '../world/worldOverlay.ts';
 import { createTestDetection, spreadObjects } from './testing/testDetection.ts';
 
 test('shares the budget between layers, and keeps its callouts while the globe turns', () => {
@@ -39,14 +40,18 @@ test('shares the budget between layers, and keeps its callouts while the globe t
   // Only those that go over the horizon may leave, and none comes back.
   const gone = new Set<string>();
   let shown = first.labeledKeys;
+  let solveCount = 0;
   for (let frame = 0; frame < 60; frame += 1) {
     viewer.camera.rotateRight(0.001);
-    const { labeledKeys } = step(16);
+    keepOverlayClear('mark', [{ x: frame, y: 0, w: 9, h: 9 }]);
+    const { labeledKeys, didSolve } = step(16);
+    if (didSolve) solveCount += 1;
     expect(labeledKeys.filter((key) => gone.has(key))).toEqual([]);
     for (const key of shown) if (!labeledKeys.includes(key)) gone.add(key);
     shown = labeledKeys;
   }
   expect(gone.size).toBeLessThan(10);
+  expect(solveCount).toBeLessThan(10);
 
   detection.cycleDetectionMode();
   detection.setDetectionTuning({ densityPct: 12 });

@@ -44,6 +44,8 @@ const OVERLAY_LEVEL = 6;
 const MARGIN_PX = 6;
 /** Reading the page's layout is dear, so it is done no more often than this. */
 const MEASURE_INTERVAL_MS = 100;
+/** What moves with the globe has come to rest when it has kept its place for so long. */
+const REST_MS = 125;
 
 export interface OccluderRect extends LabelRect {
   /** The overlay would paint over it; others lie above the overlay and hide what is below them. */
@@ -53,13 +55,14 @@ export interface OccluderRect extends LabelRect {
 export interface OccludersOptions {
   /** Rectangles are measured from its corner. */
   canvas: HTMLElement;
+  /** All labels have to be placed anew. */
   onChange: () => void;
 }
 
 /** Knows where the page's panels are, and tells when they come, go, move or grow. */
 export class Occluders {
   rects: readonly OccluderRect[] = [];
-  /** Grows with every change. */
+  /** Grows with every `onChange`. */
   revision = 0;
 
   readonly #canvas: HTMLElement;
@@ -75,6 +78,7 @@ export class Occluders {
   readonly #kept = new Map<string, readonly OccluderRect[]>();
   #measuredAt = Number.NEGATIVE_INFINITY;
   #timer: number | undefined;
+  #restTimer: number | undefined;
 
   constructor({ canvas, onChange }: OccludersOptions) {
     this.#canvas = canvas;
@@ -108,11 +112,16 @@ export class Occluders {
       ownerId,
       places.map(({ x, y, w, h }) => ({ x: Math.round(x), y: Math.round(y), w, h, hard: true })),
     );
-    this.#publish();
+    if (!this.#collect()) return;
+    // On a turning globe they change with every frame. Labels get new places a few times a second there anyway, so only
+    // the last change has to ask for them.
+    clearTimeout(this.#restTimer);
+    this.#restTimer = window.setTimeout(() => this.#announce(), REST_MS);
   }
 
   destroy(): void {
     clearTimeout(this.#timer);
+    clearTimeout(this.#restTimer);
     this.#ended.abort();
     this.#children.disconnect();
     this.#attributes.disconnect();
@@ -124,13 +133,18 @@ export class Occluders {
     this.#measuredAt = performance.now();
     for (const element of document.querySelectorAll(ANY_OCCLUDER)) this.#observe(element);
     this.#measured = measureOccluders(this.#canvas);
-    this.#publish();
+    if (this.#collect()) this.#announce();
   }
 
-  #publish(): void {
+  /** False when nothing has changed. */
+  #collect(): boolean {
     const rects = [...this.#measured, ...[...this.#kept.values()].flat()];
-    if (JSON.stringify(rects) === JSON.stringify(this.rects)) return;
+    if (JSON.stringify(rects) === JSON.stringify(this.rects)) return false;
     this.rects = rects;
+    return true;
+  }
+
+  #announce(): void {
     this.revision += 1;
     this.#onChange();
   }

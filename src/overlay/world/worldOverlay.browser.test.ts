@@ -10,6 +10,7 @@ import {
   getWorldOverlayDiagnostics,
   hitTestWorldOverlay,
   initWorldOverlay,
+  keepOverlayClear,
   registerWorldOverlayPaintLane,
   removeOverlayEntry,
   setOverlayEntries,
@@ -104,7 +105,7 @@ test('the keyboard reaches what a pointer can', async () => {
   await eventually(() => list.childElementCount).toBe(0);
 });
 
-test('cards keep clear of panels that come and go', async () => {
+test('cards keep clear of panels and marks that come and go', async () => {
   setOverlayEntries('ships', [card]);
   const free = await painted('ships', 'card');
   const panel = document.createElement('div');
@@ -113,6 +114,11 @@ test('cards keep clear of panels that come and go', async () => {
   document.body.append(panel);
   await eventually(() => getOverlayPaintRect('ships', 'card')?.y ?? 0).toBeGreaterThan(free.y + free.h);
   panel.remove();
+
+  keepOverlayClear('mark', [{ x: 0, y: 0, w: WIDTH, h: HEIGHT }]);
+  await eventually(() => getOverlayPaintRect('ships', 'card')).toBeNull();
+  keepOverlayClear('mark', []);
+  await painted('ships', 'card');
 });
 
 test('a painter of its own keeps its picture while it is skipped, and its failure stays with it', async () => {
