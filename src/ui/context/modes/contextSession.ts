@@ -145,13 +145,10 @@ export class ContextSession {
   recordParams(change: Extract<DataChangeEvent, { type: 'params' }>, mode: ContextMode | null): void {
     const { layerId, origin, params, requestedParams } = change;
     const saved = this.#snapshot?.params.get(layerId);
-    if (!saved) return;
-    const keys = Object.keys(requestedParams).filter((key) =>
-      // The missions move the camera by themselves, and what was followed before them comes back.
-      origin === 'tool' && requestedParams[key] === null
-        ? mode !== 'space-missions'
-        : isExplicitLayerStateOrigin(origin),
-    );
+    if (!saved || !isExplicitLayerStateOrigin(origin)) return;
+    // The missions move the camera by themselves, and what was followed before them comes back.
+    const keepsFollow = origin === 'tool' && mode === 'space-missions';
+    const keys = Object.keys(requestedParams).filter((key) => !keepsFollow || requestedParams[key] !== null);
     const changed = Object.fromEntries(keys.map((key) => [key, params[key]!]));
     this.#snapshot!.params.set(layerId, { ...saved, ...changed });
   }
