@@ -4,7 +4,7 @@ import { createTestGlobe } from '../../engine/testing/testGlobe.ts';
 import type { NearContact } from '../../layers/globalContext/cohorts.ts';
 import { createCompass } from './compass.ts';
 
-test('points at contacts only while their subject is in its ring', () => {
+test('points at contacts only where their subject is in view', () => {
   const viewer = createTestGlobe({ width: 600, height: 600 });
   const compass = createCompass(viewer);
   const subject = Cartesian3.fromDegrees(-97.7, 30.2, 3000);
@@ -16,8 +16,8 @@ test('points at contacts only while their subject is in its ring', () => {
       .length;
   };
   expect(countArrows(-97.7, 30.2)).toBe(1);
+  expect(countArrows(-98, 30.2)).toBe(1); // at the edge of the view, outside the ring
   expect(countArrows(-9.1, 38.7)).toBe(0);
-  expect(countArrows(-98, 30.2)).toBe(0); // at the edge of the view
   expect(countArrows(82.3, -30.2)).toBe(0); // right through the Earth
   compass.destroy();
   viewer.destroy();

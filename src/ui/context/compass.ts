@@ -115,9 +115,7 @@ export function createCompass(viewer: GlobeViewer, readSweep?: SweepReader) {
 
     const sweep = readSweep?.(canvas.clientWidth, canvas.clientHeight);
     // Round another part of the globe the arrows would seem to tell what is near there.
-    const subject = placeInView(from);
-    const isInRing = subject && Math.hypot(subject.x - centerX, subject.y - centerY) <= radius;
-    const shown = isInRing ? contacts : [];
+    const shown = placeInView(from) ? contacts : [];
     const pointing = markers.filter((marker, index) => {
       const contact = shown[index];
       marker.box.hidden = !contact || Cartesian3.distance(contact.position, from) <= 1;
