@@ -261,7 +261,6 @@ export class DetectionPainter {
       this.#records[this.#recordCount] ??= {
         font: AMBIENT_LABEL_STYLE.font,
         microFont: AMBIENT_LABEL_STYLE.microFont,
-        plate: AMBIENT_LABEL_STYLE.plate,
       } as never;
       const record = Object.assign(this.#records[this.#recordCount]!, placement.rect);
       this.#recordCount += 1;
@@ -277,6 +276,7 @@ export class DetectionPainter {
       record.leadFromY = placement.leadFromY;
       record.leadToX = placement.leadToX;
       record.leadToY = placement.leadToY;
+      record.plate = style.plate;
       record.accent = candidate.color;
       record.label = style.label;
     }

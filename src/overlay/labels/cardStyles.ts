@@ -49,6 +49,5 @@ export const THUMBNAIL_CARD_STYLE = Object.freeze({
 export const AMBIENT_LABEL_STYLE = Object.freeze({
   font: `10px ${FAMILIES}`,
   microFont: `9px ${FAMILIES}`,
-  plate: 'rgba(4, 12, 16, 0.75)',
   glowPx: 3,
 });

@@ -4,6 +4,8 @@ export interface DetectionStyle {
   line: string;
   label: string;
   labelBg: string;
+  /** Of a callout: dense enough that its smaller text reads over snow. */
+  plate: string;
   glow: string;
   dim: string;
   cardBorder: string;
@@ -29,6 +31,7 @@ export const DETECTION_STYLES: Readonly<Record<string, DetectionStyle>> & { read
     line: 'rgba(255, 176, 56, 0.88)',
     label: 'rgba(255, 216, 128, 0.95)',
     labelBg: 'rgba(30, 12, 0, 0.72)',
+    plate: 'rgba(30, 12, 0, 0.75)',
     glow: 'rgba(255, 176, 56, 0.45)',
     dim: 'rgba(214, 178, 120, 0.66)',
     cardBorder: 'rgba(255, 216, 128, 0.12)',
@@ -52,6 +55,7 @@ export const DETECTION_STYLES: Readonly<Record<string, DetectionStyle>> & { read
     line: 'rgba(120, 255, 130, 0.9)',
     label: 'rgba(225, 255, 210, 0.97)',
     labelBg: 'rgba(6, 16, 6, 0.78)',
+    plate: 'rgba(6, 16, 6, 0.75)',
     glow: 'rgba(120, 255, 120, 0.42)',
     dim: 'rgba(160, 210, 160, 0.66)',
     cardBorder: 'rgba(225, 255, 210, 0.12)',
@@ -75,6 +79,7 @@ export const DETECTION_STYLES: Readonly<Record<string, DetectionStyle>> & { read
     line: 'rgba(255, 224, 170, 0.95)',
     label: 'rgba(255, 236, 208, 0.98)',
     labelBg: 'rgba(20, 20, 20, 0.66)',
+    plate: 'rgba(20, 20, 20, 0.75)',
     glow: 'rgba(255, 224, 170, 0.42)',
     dim: 'rgba(214, 200, 176, 0.66)',
     cardBorder: 'rgba(255, 236, 208, 0.12)',
@@ -98,6 +103,7 @@ export const DETECTION_STYLES: Readonly<Record<string, DetectionStyle>> & { read
     line: 'rgba(0, 244, 255, 0.9)',
     label: 'rgba(200, 250, 255, 0.97)',
     labelBg: 'rgba(2, 18, 26, 0.66)',
+    plate: 'rgba(2, 18, 26, 0.75)',
     glow: 'rgba(0, 244, 255, 0.4)',
     dim: 'rgba(150, 200, 215, 0.66)',
     cardBorder: 'rgba(255, 255, 255, 0.12)',
