@@ -60,6 +60,17 @@ const tuning: KeyholeFadeTuning = {
   outsideOpacity: KEYHOLE_OUTSIDE_OPACITY_DEFAULT,
 };
 
+let isShaded = false;
+
+/** Whether the globe lies in the dark outside the keyhole. */
+export function isKeyholeShaded(): boolean {
+  return isShaded;
+}
+
+export function setKeyholeShaded(shaded: boolean): void {
+  isShaded = shaded;
+}
+
 export function getKeyholeFadeTuning(): KeyholeFadeTuning {
   return { ...tuning };
 }

@@ -4,7 +4,7 @@ import { clamp } from '../lib/clamp.ts';
 import { element } from '../lib/element.ts';
 import { Lifetime } from '../lib/lifetime.ts';
 import { smoothstep } from '../lib/smoothstep.ts';
-import { getKeyholeGeometry } from '../overlay/keyhole.ts';
+import { getKeyholeGeometry, setKeyholeShaded } from '../overlay/keyhole.ts';
 
 const SCOPE_FEATHER_RATIO_DEFAULT = 0.11;
 const SCOPE_MASK_COLOR = '5, 5, 8';
@@ -40,6 +40,7 @@ export class ScopeMask {
     this.#mounted = { viewer, canvas, lifetime };
     viewer.container.append(canvas);
     lifetime.add(() => canvas.remove());
+    lifetime.add(() => setKeyholeShaded(false));
 
     const sizes = new ResizeObserver(() => this.#redraw());
     sizes.observe(viewer.container);
@@ -113,6 +114,7 @@ export class ScopeMask {
     const { clientWidth: width, clientHeight: height } = viewer.container;
     const ctx = canvas.getContext('2d');
     canvas.hidden = !this.#enabled;
+    setKeyholeShaded(canvas.checkVisibility()); // small pages hide it
     this.#opacity = this.#readOpacity();
     if (!this.#enabled || !ctx || !(width > 0 && height > 0)) return;
 

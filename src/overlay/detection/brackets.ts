@@ -3,6 +3,10 @@ import { appendCornerBracket, appendTransitBracket } from '../labels/labelKit.ts
 
 /** So fine that the faint brackets around the keyhole keep their strength, or go where they would hardly show. */
 const ALPHA_STEPS = 20;
+/** More brackets are a crowd: seen from space, they would cover the globe like a carpet. */
+const MAX_WITHOUT_CROWD = 1000;
+/** So many fewer end it, so that brackets don't flicker at the limit. */
+const CROWD_END_MARGIN = 100;
 /** With less room between them, two brackets read as one scribble. */
 const GAP_PX = 2;
 const CELL_PX = 32;
@@ -17,6 +21,8 @@ export interface Bracket {
   opacity: number;
   /** Its object is chosen or has a callout, so it is drawn in a crowd too. */
   isNamed: boolean;
+  /** Its object lies in the dark around the scope. */
+  isShaded: boolean;
   /** Has a dark rim, so that it reads on any ground. */
   isRimmed: boolean;
   isAircraft: boolean;
@@ -30,13 +36,14 @@ export interface Bracket {
 type Groups = Map<string, (Bracket | null)[]>;
 
 /**
- * The brackets of one frame. Where they would run into each other, only named ones are drawn: the objects' own marks say
- * enough. Few strokes draw all brackets of a colour, and the context's own path takes them much faster than a `Path2D`
- * or copies of a picture would.
+ * The brackets of one frame. In a crowd and in the scope's shade, only named ones are drawn where they would run into
+ * each other: the objects' own marks say enough. Few strokes draw all brackets of a colour, and the context's own path
+ * takes them much faster than a `Path2D` or copies of a picture would.
  */
 export class Brackets {
   readonly #all: Bracket[] = [];
   #count = 0;
+  #isCrowd = false;
   #widest = 0;
   #highest = 0;
   readonly #cells: (Bracket | null)[] = [];
@@ -60,10 +67,13 @@ export class Brackets {
   /** Decides which are drawn, and shows them to the caller. */
   choose(width: number, height: number, onDrawn: (bracket: Bracket) => void): void {
     this.#sortIntoCells(width, height);
+    this.#isCrowd = this.#count > MAX_WITHOUT_CROWD - (this.#isCrowd ? CROWD_END_MARGIN : 0);
     for (let index = 0; index < this.#count; index += 1) {
       const bracket = this.#all[index]!;
-      const step = Math.round(clamp(bracket.opacity, 0, 1) * ALPHA_STEPS) - 1;
-      if (step < 0 || (!bracket.isNamed && (bracket.isCrowded || this.#meetsAnother(bracket)))) continue;
+      const { opacity, isShaded } = bracket;
+      const step = Math.round(clamp(opacity, 0, 1) * ALPHA_STEPS) - 1;
+      const needsRoom = !bracket.isNamed && (isShaded || this.#isCrowd);
+      if (step < 0 || (needsRoom && (bracket.isCrowded || this.#meetsAnother(bracket)))) continue;
       const groups = bracket.isRimmed ? this.#rimmed : this.#plain;
       let steps = groups.get(bracket.color);
       if (!steps) {

@@ -44,12 +44,14 @@ test('the surface shows only while there are brackets on it', () => {
   expect(paint([ship('a', 20)]).display).toBe('none');
 });
 
-test('where brackets would run into each other, only those with a callout are drawn', () => {
-  const crowd = Array.from({ length: 40 }, (_, index) => ({ ...ship(`c${index}`, 400 + 5 * index), id: '' }));
+test('where brackets would run into each other, a crowd has only those with a callout', () => {
+  const shipsOf = (count: number) =>
+    Array.from({ length: count }, (_, index) => ({ ...ship(`c${index}`, 400 + (200 * index) / count), id: '' }));
   const named = [ship('a', 420), ship('b', 580)];
   const alone = { ...ship('c', 700), id: '' };
 
-  expect(paint([...crowd, ...named, alone]).brackets.toSorted()).toEqual([420, 580, 700]);
+  expect(paint([...shipsOf(1100), ...named, alone]).brackets.toSorted()).toEqual([420, 580, 700]);
+  expect(paint([...shipsOf(40), ...named, alone]).brackets).toHaveLength(43);
 });
 
 test('a callout that went with the last object does not come back with the next one', () => {

@@ -1,7 +1,7 @@
 import { AIRCRAFT_LAYERS } from '../../../contract/flights.ts';
 import { attempt } from '../../lib/attempt.ts';
 import { clamp } from '../../lib/clamp.ts';
-import { getKeyholeFadeTuning, keyholeLabelAlphaFromGeometry } from '../keyhole.ts';
+import { getKeyholeFadeTuning, isKeyholeShaded, keyholeLabelAlphaFromGeometry } from '../keyhole.ts';
 import type { DetectionStyle } from '../labels/detectionStyles.ts';
 import { airLabelShareFloor, type LabelProfile, screenSideOf } from '../labels/labelDensity.ts';
 import { nearFarScale, resolveTier } from '../labels/labelKit.ts';
@@ -99,6 +99,7 @@ export class ObjectScan {
     const airFloor = isContactSonarAvailable()
       ? 0
       : airLabelShareFloor('AIR', Number.MIN_VALUE, getKeyholeFadeTuning().outsideOpacity);
+    const hasShade = isKeyholeShaded();
     let used = usedSightings;
 
     for (let index = 0; index < objects.length; index += 1) {
@@ -146,6 +147,7 @@ export class ObjectScan {
         bracket.color = color;
         bracket.opacity = drawn;
         bracket.isNamed = isLive || skipLabel === true;
+        bracket.isShaded = hasShade && inKeyhole < 1;
         // Of what the user chose, too.
         bracket.isRimmed = isTransit || skipLabel === true;
         bracket.isAircraft = isAircraft;
