@@ -1,7 +1,7 @@
 import { clamp } from '../../lib/clamp.ts';
 import { appendCornerBracket, appendTransitBracket } from '../labels/labelKit.ts';
 
-/** So fine that the faint brackets around the keyhole keep their strength, or go where they would hardly show. */
+/** So fine that in the scope's shade the faint brackets keep their strength, or go where they would hardly show. */
 const ALPHA_STEPS = 20;
 /** More brackets are a crowd: seen from space, they would cover the globe like a carpet. */
 const MAX_WITHOUT_CROWD = 1000;

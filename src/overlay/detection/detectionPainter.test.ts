@@ -1,6 +1,6 @@
 import { Cartesian3, Matrix4 } from '@cesium/engine';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { getKeyholeGeometry } from '../keyhole.ts';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { getKeyholeGeometry, setKeyholeShaded } from '../keyhole.ts';
 import { DETECTION_STYLES } from '../labels/detectionStyles.ts';
 import { rectIntersectsAny } from '../labels/labelKit.ts';
 import type { OverlayFrameContext } from '../world/paintLanes.ts';
@@ -40,7 +40,10 @@ test('the surface shows only while there are brackets on it', () => {
   // These get a dark rim, which only the common canvas can show.
   expect(paint([{ ...ship('a', 500), tier: 'transit_bus' }]).display).toBe('none');
   expect(paint([{ ...ship('a', 500), skipLabel: true }]).display).toBe('none');
-  // Around the keyhole brackets are too faint to be seen.
+  // Beside the keyhole they are faint, and the scope's shade hides what they would mark.
+  expect(paint([ship('a', 20)]).display).toBe('');
+  setKeyholeShaded(true);
+  onTestFinished(() => setKeyholeShaded(false));
   expect(paint([ship('a', 20)]).display).toBe('none');
 });
 

@@ -133,7 +133,7 @@ export class ObjectScan {
       const inKeyhole = keyholeLabelAlphaFromGeometry(x, y, keyhole);
       const swept = sonar && !skipLabel ? sonar.at(x, y) : 1;
       const opacity = isAircraft && inKeyhole > 0 ? Math.max(inKeyhole, airFloor) : inKeyhole;
-      const drawn = opacity * swept;
+      const drawn = (hasShade ? opacity : Math.ceil(4 * opacity) / 4) * swept;
       const color = style.tiers[resolveTier(object)] ?? style.line;
       const sourceId = object.sourceId ?? object.id ?? counts.observationCount + index;
       const isLive = live?.has(sourceId) === true;
