@@ -8,6 +8,7 @@ const FURNITURE = '#title-bar, #top-center-actions, #command-dock, #key-setup-ch
 
 test.each([
   [390, 844],
+  [760, 620],
   [760, 900],
   [1120, 700],
   [1320, 760],
@@ -34,6 +35,7 @@ test.each([
       block.id = block.classList.item(block.classList.length - 1)!;
       return findCollisions([block, ...onScreen(FURNITURE)]).filter((line) => line.startsWith('hud-'));
     });
+  expect(onScreen('.hud-bottom-left, .hud-edge')).toHaveLength(width > 720 ? 3 : 0);
   for (const variant of HUD_VARIANTS) {
     hud.dataset.variant = variant;
     const corner = hud.querySelector(variant === 'tactical' ? '.hud-bottom-left' : '.hud-bottom-right')!;
