@@ -24,8 +24,8 @@ export function createDailyAllowance(
     try {
       return await call();
     } catch (error) {
-      // An error status costs nothing. A call without any answer may be charged, so it stays counted.
-      if (error instanceof UpstreamError && error.status && spent.day === day) {
+      // An error status costs nothing, nor does a call that a pause kept back. One without any answer may be charged.
+      if (error instanceof UpstreamError && (error.status || error.fault === 'refused') && spent.day === day) {
         spent.calls--;
         await records.write(record, spent);
       }

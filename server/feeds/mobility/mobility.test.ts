@@ -118,3 +118,9 @@ test("keeps to TomTom's daily budget across a restart", async () => {
   world.clock.jump(86_400_000);
   expect((await restarted('/api/tomtom/flow/12/1/2.pbf')).status).toBe(200);
 });
+
+test('counts no tile for which a silent TomTom is no longer asked', async () => {
+  const fetchImpl = () => Promise.reject(new TypeError('fetch failed'));
+  const call = serveFeed(tomTom, { fetchImpl, env: { TOMTOM_API_KEY: 'simulated', ZLM_TOMTOM_DAILY_TILES: '4' } });
+  for (let x = 0; x < 6; x++) expect((await call(`/api/tomtom/flow/12/${x}/1.pbf`)).status).toBe(502);
+});
