@@ -27,7 +27,15 @@ const FLOW_TILE = encode({
 });
 
 function setUp() {
-  const server = { status: 200, hasKey: false, flow: 200, mapTiles: 200, mapDelayMs: 0, mapRequests: 0 };
+  const server = {
+    status: 200,
+    hasKey: false,
+    flow: 200,
+    mapTiles: 200,
+    mapDelayMs: 0,
+    mapRequests: 0,
+    flowRequests: 0,
+  };
   const mapTiles = createVectorTileSource({
     template: '/map/{z}/{x}/{y}',
     allowedOrigin: 'http://127.0.0.1',
@@ -48,6 +56,7 @@ function setUp() {
   }) as unknown as MapTileClient;
   const fetchImpl: typeof fetch = async (url) => {
     if (String(url).endsWith('status')) return Response.json({ hasKey: server.hasKey }, { status: server.status });
+    server.flowRequests++;
     if (server.flow === 503)
       return Response.json({ error: 'TomTom refuses the key.', keyRejected: true }, { status: 503 });
     return new Response(String(url).includes('935/1686') ? FLOW_TILE : null, { status: server.flow });
@@ -222,21 +231,24 @@ test('asks a failing tile server ever less often, until the roads come', async (
   expect(frame()).toMatchObject({ error: null, loading: false });
 });
 
-test('asks a failing tile server ever less often while the camera moves, too', async () => {
+test.each([
+  ['mapRequests', { mapTiles: 500 }],
+  ['flowRequests', { hasKey: true, flow: 502 }],
+] as const)('makes ever fewer %s that fail while the camera moves, too', async (requests, faults) => {
   vi.useFakeTimers();
   const { server, start, moveTo, frame } = setUp();
-  server.mapTiles = 500;
+  Object.assign(server, faults);
   start();
   let lon = LON;
   async function requestsInHalfMinute() {
-    const before = server.mapRequests;
+    const before = server[requests];
     for (let tenths = 0; tenths < 300; tenths++) {
       lon += 0.001;
       moveTo(LAT, lon, 1_000);
       frame();
       await vi.advanceTimersByTimeAsync(100);
     }
-    return server.mapRequests - before;
+    return server[requests] - before;
   }
   const first = await requestsInHalfMinute();
   expect(await requestsInHalfMinute()).toBeLessThan(first / 2);

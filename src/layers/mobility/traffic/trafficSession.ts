@@ -9,11 +9,13 @@ import { Lifetime } from '../../../lib/lifetime.ts';
 import { onWake } from '../../../lib/wake.ts';
 import { watchCamera } from '../cameraWatch.ts';
 import { type PainterServices, TrafficPainter } from './dots/trafficPainter.ts';
+import { retryPauseMs } from './loading/retryPause.ts';
 import type { RoadCache } from './loading/roadCache.ts';
 import { RoadLoad, type RoadLoadOptions } from './loading/roadLoad.ts';
 import { RoadSurfaces } from './loading/roadSurfaces.ts';
 import { SurfaceFrames } from './loading/surfaceFrames.ts';
 import { boundsKey, isSameView, viewBoundsOf } from './loading/viewCoverage.ts';
+import type { ViewFlow } from './loading/viewFlow.ts';
 import { FLOW_TTL_MS } from './roads/flowTiles.ts';
 import type { ViewBounds } from './roads/trafficRoad.ts';
 import type { TrafficSource } from './trafficSource.ts';
@@ -23,8 +25,8 @@ export const TRAFFIC_MAX_ALTITUDE_M = 8_000;
 const TRAFFIC_VIEW_DEBOUNCE_MS = 320;
 /** While the camera orbits or follows something, and never rests. */
 const TRAFFIC_KEEP_UP_MS = 1_000;
-const FIRST_RETRY_MS = 1_500;
-const LAST_RETRY_MS = 60_000;
+/** A hidden page fetches no flow, but looks this often whether it is still hidden. */
+const MIN_FLOW_PAUSE_MS = 1_000;
 
 export interface TrafficSessionOptions extends PainterServices, Pick<LayerServices, 'surface' | 'markSourcesChanged'> {
   source: TrafficSource;
@@ -138,7 +140,7 @@ export class TrafficSession {
     if (isMoving && this.load) {
       // On the way only new streets are worth a load, and none is worth ending another. A failing service gets its pause.
       const canWait = isDown ? Date.now() < this.#retryAt : boundsKey(bounds) === boundsKey(this.load.bounds);
-      if (this.load.isFetching || canWait) return;
+      if (this.load.isFetching || (isDown && !this.load.flow.known) || canWait) return;
     }
     const altitudeM = camera.positionCartographic.height;
     if (this.load && !lacksRoads(this.load) && isSameView(bounds, this.load.bounds)) {
@@ -150,13 +152,14 @@ export class TrafficSession {
     if (!isDown && this.#retries.key !== boundsKey(bounds)) this.#retries = { key: boundsKey(bounds), count: 0 };
     // Should the new city fail to load, the row must not count the dots of the last one.
     if (this.#paintedBounds && !overlapOf(this.#paintedBounds, bounds)) this.painter.clear();
-    this.#startLoad(bounds);
+    this.#startLoad(bounds, isMoving ? this.load?.flow : undefined);
   }
 
-  #startLoad(bounds: ViewBounds): void {
+  #startLoad(bounds: ViewBounds, lastFlow?: ViewFlow): void {
     this.#on.cancelTimeout(this.#flowTimer);
     this.load?.cancel();
-    const load = new RoadLoad(bounds, this.#viewer.camera.positionCartographic.height, this.#loadOptions);
+    const { height } = this.#viewer.camera.positionCartographic;
+    const load = new RoadLoad(bounds, height, this.#loadOptions, lastFlow);
     this.load = load;
     void load.done.then(() => load.flow.snapshot).then(() => load.isCancelled || this.#afterLoad(load));
   }
@@ -180,20 +183,19 @@ export class TrafficSession {
   }
 
   /** Asks for the flow alone. When it has come, the view loads again, for which all other tiles are at hand. */
-  #renewFlowLater(load: RoadLoad, failures = 0): void {
+  #renewFlowLater(load: RoadLoad): void {
     const { flow } = load;
     if (this.#options.state.flowStatus === 'keyless') return;
-    const pauseMs = Math.max(flow.retryAfterMs, flow.hasFailed ? retryPauseMs(failures) : FLOW_TTL_MS);
+    const pauseMs = Math.max(MIN_FLOW_PAUSE_MS, flow.renewAt - Date.now());
     if (pauseMs === Number.POSITIVE_INFINITY) return;
     this.#flowTimer = this.#on.timeout(async () => {
       const hasCome = !globalThis.document?.hidden && (await flow.renew());
       if (load.isCancelled) return;
       if (hasCome) this.#startLoad(load.bounds);
-      else this.#renewFlowLater(load, failures + 1);
+      else this.#renewFlowLater(load);
     }, pauseMs);
   }
 }
 
-const retryPauseMs = (failures: number) => Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** failures);
-const hasFailed = (load: RoadLoad) => Boolean(load.roadError || load.detailError || load.roadWarning);
+const hasFailed = (load: RoadLoad) => Boolean(load.roadError || load.detailError);
 const lacksRoads = ({ isFetching, isShown, partial }: RoadLoad) => !isFetching && (!isShown || partial);

@@ -40,13 +40,13 @@ export class RoadLoad {
   readonly #ending = new AbortController();
   readonly #isLow: boolean;
 
-  constructor(bounds: ViewBounds, altitudeM: number, options: RoadLoadOptions) {
+  constructor(bounds: ViewBounds, altitudeM: number, options: RoadLoadOptions, lastFlow?: ViewFlow) {
     const { signal } = this.#ending;
     this.bounds = bounds;
     this.#options = options;
     this.#isLow = altitudeM <= TRAFFIC_LOCAL_ROADS_MAX_ALTITUDE_M;
     this.roadSource = this.#mode;
-    this.flow = new ViewFlow(bounds, { ...options, signal });
+    this.flow = new ViewFlow(bounds, { ...options, signal }, lastFlow);
     this.stages = new StagedPaint(options, { bounds, altitudeM, flow: this.flow, signal });
     this.done = this.#load()
       .catch((error: unknown) => signal.aborted || this.#fail(error))

@@ -2,10 +2,11 @@ import { messageOf } from '../../../../../contract/messageOf.ts';
 import type { DotRoad } from '../dots/dotRoads.ts';
 import { FlowIndex } from '../roads/flowIndex.ts';
 import { matchRoadToFlow } from '../roads/flowMatching.ts';
-import { FlowKeyError } from '../roads/flowTiles.ts';
+import { FLOW_TTL_MS, FlowKeyError } from '../roads/flowTiles.ts';
 import type { ViewBounds } from '../roads/trafficRoad.ts';
 import type { FlowSnapshot, TrafficSource } from '../trafficSource.ts';
 import type { TrafficState } from '../trafficState.ts';
+import { retryPauseMs } from './retryPause.ts';
 
 /** Less than a request for roads may take, so that these still come when the flow hangs. */
 const FLOW_TIMEOUT_MS = 11_000;
@@ -24,16 +25,31 @@ export class ViewFlow {
   known: FlowSnapshot | null = null;
   /** When its flow came. */
   fetchedAt: number | null = null;
+  /** When it is to be fetched anew. */
+  renewAt = 0;
+  /** In a row, those of the views before included. */
+  #failures = 0;
   readonly #matched = new WeakSet<DotRoad>();
   readonly #bounds: ViewBounds;
   readonly #options: ViewFlowOptions;
   #index: FlowIndex | undefined;
 
-  constructor(bounds: ViewBounds, options: ViewFlowOptions) {
+  /**
+   * While the camera moves, `last` is the flow of the view before. As long as that waits for its retry, its failure
+   * stands for this view, too.
+   */
+  constructor(bounds: ViewBounds, options: ViewFlowOptions, last?: ViewFlow) {
     this.#bounds = bounds;
     this.#options = options;
+    if (last) this.#failures = last.#failures;
+    if (last?.known?.error && Date.now() < last.renewAt) {
+      this.known = { ...last.known, segments: [] };
+      this.renewAt = last.renewAt;
+      this.snapshot = Promise.resolve(this.known);
+      return;
+    }
     this.snapshot = fetchFlow(bounds, options).then((snapshot) => {
-      this.known = snapshot;
+      this.#keep(snapshot);
       if (snapshot.hasKey && !snapshot.error) this.fetchedAt = Date.now();
       return snapshot;
     });
@@ -51,8 +67,15 @@ export class ViewFlow {
   /** Fetches the flow anew, which the next load of the view then finds at hand. A failure keeps the old flow. */
   async renew(): Promise<boolean> {
     const { error, retryAfterMs } = await fetchFlow(this.#bounds, this.#options);
-    this.known = { segments: [], hasKey: false, ...this.known, error, retryAfterMs };
+    this.#keep({ segments: [], hasKey: false, ...this.known, error, retryAfterMs });
     return !this.hasFailed;
+  }
+
+  #keep(snapshot: FlowSnapshot): void {
+    this.known = snapshot;
+    const pauseMs = this.hasFailed ? retryPauseMs(this.#failures) : FLOW_TTL_MS;
+    this.#failures = this.hasFailed ? this.#failures + 1 : 0;
+    this.renewAt = Date.now() + Math.max(this.retryAfterMs, pauseMs);
   }
 
   /** Does nothing until the snapshot has come. */
