@@ -26,6 +26,8 @@ export interface AgentLayerDef {
     readonly window?: string;
     /** Told with answers that depend on distance. */
     readonly caveat?: string;
+    /** Where its source looks, if not everywhere. Told with a count of none. */
+    readonly area?: string;
   };
 }
 
@@ -162,6 +164,7 @@ export const AGENT_LAYER_DEFS = [
         discoveredTime: ['ms'],
       },
       timeField: 'discoveredTime',
+      area: 'the United States only',
     },
   },
   {

@@ -14,6 +14,7 @@ interface AgentLayerQuery {
   readonly timeField: string | null;
   readonly window: string | null;
   readonly caveat: string | null;
+  readonly area?: string;
 }
 
 export interface AgentLayer {

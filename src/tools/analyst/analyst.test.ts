@@ -131,6 +131,14 @@ test.each([
   expect(await ask({ layers: ['ais-live-vessels'], scope })).toMatchObject(result);
 });
 
+test('no fire perimeters are found without a word on where the source looks', async () => {
+  const { ask } = createTestAnalyst({ 'fire-perimeters': [] });
+  expect(await ask({ layers: ['fire-perimeters'], scope: { kind: 'region', name: 'east' } })).toMatchObject({
+    count: 0,
+    display: { caveat: 'fire-perimeters: the source covers the United States only' },
+  });
+});
+
 test('a region is known where neighbouring boxes hold it only together', async () => {
   const parts = [0, 5].map((west) => ({ south: -2, west, north: 2, east: west + 5 }));
   const { ask } = createTestAnalyst({ flights: [] }, { areas: { flights: { parts } } });

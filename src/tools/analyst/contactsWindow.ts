@@ -107,7 +107,7 @@ export async function contactsWindowAnswer(
     items: scan.items,
     summary: scan.summary,
     scopeLabel,
-    display: { scope: `${scopeLabel} (Contacts window)`, ...displayNotes(coverage, scan.unknown, false) },
+    display: { scope: `${scopeLabel} (Contacts window)`, ...displayNotes(coverage, scan, false) },
     coverage,
   };
   const window = {

@@ -1,7 +1,8 @@
 /** What an answer says about the records behind it. */
-import { ANALYST_FIELD_INDEX, fieldWords, nounOfLayer } from '../../../contract/tools/agentLayers.ts';
+import { ANALYST_FIELD_INDEX, agentLayerById, fieldWords, nounOfLayer } from '../../../contract/tools/agentLayers.ts';
 import type { FeedStateSnapshot } from '../../data/feedProvenance.ts';
 import type { LoadedArea } from '../../data/loadedArea.ts';
+import { feedStateWord } from '../speech/phrases.ts';
 import {
   type AnalystCoverage,
   type AnalystRecordSource,
@@ -13,7 +14,7 @@ import {
   refuse,
   type UnknownValues,
 } from './analystTypes.ts';
-import { NAME_FIELDS, textMatcher } from './scanRecords.ts';
+import { CODE_FIELDS, textMatcher } from './scanRecords.ts';
 import type { ResolvedScope } from './scopes.ts';
 import type { AnalystFilter } from './validateQuery.ts';
 
@@ -99,9 +100,9 @@ export function refuseUnmet(
   { layersQueried, scope }: AnalystCoverage,
 ): AnalystRefusal | null {
   // The answer tells of a feed in trouble. A refusal would hide it.
-  if (!layersQueried.every((layer) => hasAnswered(layer) && layer.feedState === 'nominal')) return null;
+  if (!layersQueried.every((layer) => hasAnswered(layer) && !feedStateWord(layer.feedState))) return null;
   for (const { op, field, value, type } of filters) {
-    if (type !== 'text' || op === 'neq' || NAME_FIELDS.includes(field)) continue;
+    if (type !== 'text' || op === 'neq' || CODE_FIELDS.includes(field)) continue;
     const allowed = wordsOf(field, layers, inScope);
     if (allowed.length === 0 || allowed.some(textMatcher(op, value))) continue;
     const error = `No ${fieldWords(field)} "${value}" is known there. Known are: ${allowed.join(', ')}.`;
@@ -140,7 +141,7 @@ export function recordTotals(layers: readonly LayerCoverage[]): AnalystCoverage[
 
 export function displayNotes(
   { layersQueried, records }: AnalystCoverage,
-  unknown: readonly UnknownValues[],
+  { count, unknown }: { readonly count: number; readonly unknown: readonly UnknownValues[] },
   usesDistance: boolean,
 ) {
   const [returned, total] = [records.returned, records.total].map((count) => count?.toLocaleString('en-US'));
@@ -155,6 +156,10 @@ export function displayNotes(
     ...layersQueried.map(({ layerKey }) => {
       const { caveat } = ANALYST_FIELD_INDEX[layerKey]!;
       return usesDistance && caveat && `${layerKey}: ${caveat}`;
+    }),
+    ...layersQueried.map(({ layerKey }) => {
+      const area = agentLayerById(layerKey)?.query?.area;
+      return count === 0 && area && `${layerKey}: the source covers ${area}`;
     }),
   ]
     .filter(Boolean)

@@ -143,7 +143,7 @@ async function answerQuery(
     ...(spec.sort && { sortedBy: spec.sort.by }),
     summary: scan.summary,
     scopeLabel: label,
-    display: { scope: detail, ...displayNotes(coverage, scan.unknown, byDistance || scope.center !== undefined) },
+    display: { scope: detail, ...displayNotes(coverage, scan, byDistance || scope.center !== undefined) },
     coverage,
     ...(centeredOn && { centeredOn }),
   };

@@ -9,8 +9,9 @@ import type { AnalystFilter, AnalystSpec } from './validateQuery.ts';
 /** After so many records the scan lets the page draw a frame. */
 const YIELD_EVERY = 20_000;
 const HOUR_MS = 3_600_000;
-/** What each record has for itself, unlike a type or a state. */
-export const NAME_FIELDS: readonly string[] = ['id', 'name', 'callsign', 'missionName', 'icao24', 'mmsi', 'noradId'];
+/** Each record has its own. Nobody mistakes one for another, as "Hurricane Milton" for "Milton". */
+export const CODE_FIELDS: readonly string[] = ['id', 'callsign', 'icao24', 'mmsi', 'noradId'];
+const NAME_FIELDS: readonly string[] = ['name', 'missionName', ...CODE_FIELDS];
 const compareText = new Intl.Collator().compare;
 
 export interface ScanOptions extends AnalystSpec {
