@@ -29,7 +29,7 @@ function rimOf({ lat, lon, radiusKm }: Circle): LatLon[] {
   return Array.from({ length: 16 }, (_, index) => destinationOf(lat, lon, index * 22.5, radiusKm * 999));
 }
 
-function isWithin(part: Circle | Box, { lat, lon }: LatLon): boolean {
+export function isWithin(part: Circle | Box, { lat, lon }: LatLon): boolean {
   if ('radiusKm' in part) return haversineKm(part.lat, part.lon, lat, lon) <= part.radiusKm;
   const { west, south, east, north } = part;
   const isBetween = west <= east ? lon >= west && lon <= east : lon >= west || lon <= east;

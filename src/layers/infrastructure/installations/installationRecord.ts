@@ -2,6 +2,7 @@ import type { LonLat } from '../../../../contract/geo.ts';
 import { type NameRecord, osmElementRef } from '../../../app/vectorTiles/militaryAreas.ts';
 import { boundsOf, boundsTouch, type Polygon } from '../../../app/vectorTiles/polygons.ts';
 import type { Bounds } from '../../../app/vectorTiles/tileMaths.ts';
+import { isWithin } from '../../../data/loadedArea.ts';
 
 export const INSTALLATIONS_LAYER_ID = 'military-installations';
 
@@ -59,8 +60,8 @@ export function installationSourceLabel({ sources }: InstallationRecord): string
   return [...new Set(sources.map(({ name }) => name.trim()))].filter(Boolean).join(' + ') || 'Unknown mapped source';
 }
 
-export function isInBox({ latitude, longitude }: InstallationRecord, { south, west, north, east }: Bounds): boolean {
-  return latitude >= south && latitude <= north && longitude >= west && longitude <= east;
+export function isInBox({ latitude: lat, longitude: lon }: InstallationRecord, box: Bounds): boolean {
+  return isWithin(box, { lat, lon });
 }
 
 export function installationWithinViewport(record: InstallationRecord, box: Bounds): boolean {

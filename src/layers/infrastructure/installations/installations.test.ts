@@ -121,10 +121,18 @@ test('an outage is told, and tried again ever more slowly until the layer stops,
 });
 
 test.each([
-  [{ configured: false, places: [] }, 'Google Places search unavailable; showing mapped sites'],
-  [{ places: [{ id: 'a', name: 'Camp', latitude: 50, longitude: 8 }, { id: 'b' }] }, '1 mapped site in view'],
-])('a place search says how it went, and what it found stays', async (found, told) => {
-  const { loads, message } = setUp((url) => Response.json(url.includes('text-search') ? found : { elements: [] }));
+  [NEAR, { configured: false, places: [] }, 'Google Places search unavailable; showing mapped sites'],
+  [NEAR, { places: [{ id: 'a', name: 'Camp', latitude: 50, longitude: 8 }, { id: 'b' }] }, '1 mapped site in view'],
+  [
+    { ...NEAR, west: 179, east: -179 },
+    { places: [{ id: 'a', name: 'Camp', latitude: 50, longitude: -179.9 }] },
+    '1 mapped site in view',
+  ],
+])('a place search says how it went, and what it found stays, also across the date line', async (box, found, told) => {
+  const { loads, view, message } = setUp((url) =>
+    Response.json(url.includes('text-search') ? found : { elements: [] }),
+  );
+  view.box = box;
   await loads.load({ withSearch: true });
   expect(message()).toBe(told);
   const { error, records } = loads.state;
