@@ -5,6 +5,7 @@ import type { NavigationCoordinator } from '../../data/links/navigationCoordinat
 import type { GlobeViewer } from '../../engine/globeViewer.ts';
 import { latLonOf, positionsOf } from '../../engine/inDegrees.ts';
 import { clamp } from '../../lib/clamp.ts';
+import { upToHorizon } from '../../overlay/annotations/annotationShapes.ts';
 import { armClearanceLift } from '../../overlay/camera/clearanceLift.ts';
 import { beginFlight } from '../../places/flights/flight.ts';
 import type { FlightGround } from '../../places/flights/landmarkFlight.ts';
@@ -81,7 +82,7 @@ function flyToPosition(viewer: GlobeViewer, position: DevicePosition, ground: Fl
   placeMarker(viewer, Cartesian3.fromDegrees(lon, lat, heightM + 2), accuracy > 0 ? Math.max(30, accuracy) : 45);
 }
 
-function placeMarker({ entities }: GlobeViewer, position: Cartesian3, radiusM: number): void {
+function placeMarker({ camera, entities }: GlobeViewer, position: Cartesian3, radiusM: number): void {
   const color = Color.fromCssColorString('#00d4ff');
   entities.removeById(MY_LOCATION_MARKER_ID);
   entities.add({
@@ -93,7 +94,7 @@ function placeMarker({ entities }: GlobeViewer, position: Cartesian3, radiusM: n
       color,
       outlineColor: Color.WHITE,
       outlineWidth: 3,
-      disableDepthTestDistance: Number.POSITIVE_INFINITY,
+      disableDepthTestDistance: upToHorizon(camera),
     },
     // The engine draws no outline around a shape that lies on the ground, so the rim is a line of its own.
     ellipse: { semiMajorAxis: radiusM, semiMinorAxis: radiusM, material: color.withAlpha(0.28) },
